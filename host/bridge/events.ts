@@ -1,0 +1,42 @@
+export interface LogLine {
+  timestamp: string
+  level: string
+  message: string
+}
+
+export interface PaymentResult {
+  orderNo: string
+  outTradeNo?: string
+  status: 'pending' | 'success' | 'failed' | 'closed'
+  tradeNo?: string
+  payTime?: string
+  amount?: number
+  channel?: 'wechat' | 'alipay'
+}
+
+/** The one-way channels on which pages can listen, each with its payload. */
+export interface Events {
+  'dish:changed': void
+  'table:changed': void
+  'print:scanProgress': {
+    currentSubnet: string
+    totalSubnets: number
+    foundPrinters: number
+    percentage: number
+  }
+  'print:discoveryLog': LogLine
+  'print:testLog': LogLine
+  'payment-gateway:payment-result': PaymentResult
+  'ws-connected': { connected: true }
+  'ws-disconnected': { connected: false; code: number; reason: string }
+  'sync:progress': { stage: string; current: number; total: number; message: string }
+  'sync:failed': { direction: 'pull' | 'push'; message: string }
+  'sync:conflicts': unknown[]
+  'sync:conflictsResolved': { strategy: string; count: number; resolvedCount: number }
+  'online-order:new': Record<string, unknown>
+  'online-order:pending-changed': Record<string, unknown>[]
+  'customer-screen:update': { mode: string; data: unknown }
+  'customer-screen:config': Record<string, unknown>
+}
+
+export type EventChannel = keyof Events

@@ -1,0 +1,7 @@
+import { placeholder } from './unbuilt'
+
+export const autoLaunchHandlers = {
+  'auto-launch:get': placeholder,
+  'auto-launch:info': placeholder,
+  'auto-launch:set': placeholder,
+}

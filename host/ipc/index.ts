@@ -1,0 +1,22 @@
+import { appHandlers } from './app'
+import { autoLaunchHandlers } from './autoLaunchHandler'
+import { backupHandlers } from './backup'
+import { databaseHandlers } from './database'
+import { diagnosticsHandlers } from './diagnostics'
+import { printHistoryHandlers } from './print-history'
+import { printerHandlers } from './printer'
+import { unbuiltHandlers } from './unbuilt'
+
+/** Every request channel with its handler; the handler's own type is the channel's type. */
+export const handlers = {
+  ...appHandlers,
+  ...databaseHandlers,
+  ...printerHandlers,
+  ...printHistoryHandlers,
+  ...backupHandlers,
+  ...diagnosticsHandlers,
+  ...autoLaunchHandlers,
+  ...unbuiltHandlers,
+}
+
+export type Requests = typeof handlers

@@ -1,0 +1,187 @@
+import type { PaymentResult } from '../bridge/events'
+
+/**
+ * Channels of areas that do not exist yet: their arguments and replies are fixed, so that pages
+ * can be written against them, and every call answers a plain failure. An area that is built
+ * takes its channels from here into its own file.
+ */
+
+const notYet = async () => {
+  const message = '该功能尚未提供'
+  return { success: false as const, error: message, message }
+}
+
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export const placeholder = notYet as (...args: any[]) => Promise<any>
+
+type Failure = Awaited<ReturnType<typeof notYet>>
+type Answer<Fields = object> = Promise<({ success: true } & Fields) | Failure>
+type ImageCategory = 'dishes' | 'store' | 'category' | 'combo' | 'table' | 'layout' | 'temp'
+type Fields = Record<string, unknown>
+
+interface DialogOptions {
+  title?: string
+  defaultPath?: string
+  filters?: { name: string; extensions: string[] }[]
+}
+
+export interface GatewayOrder {
+  outTradeNo: string
+  amount: number
+  subject: string
+  body?: string
+  deviceId?: string
+  localOrderId?: string
+}
+
+export const unbuiltHandlers = {
+  'file:select': notYet as (
+    options?: DialogOptions,
+  ) => Answer<{ canceled?: boolean; filePath?: string }>,
+  'file:save': notYet as (
+    options: DialogOptions & { content: string | Uint8Array },
+  ) => Answer<{ canceled?: boolean; filePath?: string }>,
+
+  'image:select': notYet as (
+    category: ImageCategory,
+    options?: { title?: string },
+  ) => Answer<{
+    absolutePath: string
+    relativePath: string
+    filename: string
+    originalName: string
+    category: string
+  }>,
+  'image:saveDataURL': notYet as (
+    category: ImageCategory,
+    dataURL: string,
+    prefix?: string,
+  ) => Answer<{ relativePath: string; filename: string; category: string }>,
+  'image:delete': notYet as (relativePath: string) => Answer,
+  'image:getPath': notYet as (relativePath: string) => Answer<{ path: string }>,
+  'image:copy': notYet as (
+    sourcePath: string,
+    category: ImageCategory,
+  ) => Answer<{ relativePath: string }>,
+  'image:cleanTemp': notYet as (daysToKeep?: number) => Answer,
+  'image:getStorageInfo': notYet as () => Answer<{ data: Fields }>,
+  'image:readAsDataURL': notYet as (relativePath: string) => Answer<{ dataURL: string }>,
+
+  'payment:refund': notYet as (params: Fields) => Answer<{ data?: Fields }>,
+  'payment:query-refund': notYet as (params: Fields) => Answer<{ data?: Fields }>,
+  'payment:get-transactions': notYet as (params: Fields) => Answer<{ data?: Fields[] }>,
+
+  'payment-gateway:get-config': async (): Promise<{
+    serverUrl: string
+    merchantNo: string
+    apiKey: string
+    enabled: boolean
+  } | null> => null,
+  'payment-gateway:save-config': notYet as (config: Fields) => Answer,
+  'payment-gateway:test-connection': notYet as (config: Fields) => Answer,
+  'payment-gateway:create-order': notYet as (
+    params: GatewayOrder & { channel: 'wechat' | 'alipay' },
+  ) => Answer<{ data: { orderNo: string; qrcodeUrl: string; expireTime?: string } }>,
+  'payment-gateway:micropay': notYet as (params: GatewayOrder & { authCode: string }) => Answer<{
+    data: {
+      orderNo: string
+      channel?: 'wechat' | 'alipay'
+      tradeNo?: string
+      paySuccess?: boolean
+      needQuery?: boolean
+    }
+  }>,
+  'payment-gateway:query-order': notYet as (orderNo: string) => Answer<{ data: PaymentResult }>,
+  'payment-gateway:close-order': notYet as (orderNo: string) => Answer,
+  'payment-gateway:get-orders': notYet as (params?: Fields) => Answer<{ data?: Fields[] }>,
+  'payment-gateway:start-polling': notYet as (orderNo: string) => Answer,
+  'payment-gateway:stop-polling': notYet as (orderNo: string) => Answer,
+  'payment-gateway:ws-connect': notYet as () => Answer,
+  'payment-gateway:ws-disconnect': notYet as () => Answer,
+  'payment-gateway:ws-status': notYet as () => Answer,
+  'payment-gateway:ws-bind-device': notYet as (deviceId: string) => Answer,
+
+  'customer-screen:get-displays': notYet as () => Answer<{ displays: Fields[] }>,
+  'customer-screen:open': notYet as (config?: Fields) => Answer<{ message: string }>,
+  'customer-screen:close': notYet as () => Answer,
+  'customer-screen:get-config': notYet as () => Answer<{ config: Fields }>,
+  'customer-screen:update-config': notYet as (config: Fields) => Answer,
+  'customer-screen:get-status': notYet as () => Answer<{
+    status: { isOpen: boolean; currentMode: string; config: Fields; display: Fields | null }
+  }>,
+  'customer-screen:clear-idle-timer': notYet as () => Answer,
+  'customer-screen:show-order': notYet as (order: {
+    order_no?: string
+    customer_no?: string
+    total_amount?: number
+    created_at?: string
+    items: {
+      id: number | string
+      name: string
+      image?: string | null
+      quantity?: number
+      price?: number
+      specifications?: string
+    }[]
+  }) => Answer,
+  'customer-screen:show-payment': notYet as (payment: {
+    amount: number
+    payMethod?: string
+    qrCode?: string
+    message?: string
+  }) => Answer,
+  'customer-screen:show-payment-complete': notYet as (result: {
+    success?: boolean
+    amount: number
+    change?: number
+    payMethod?: string
+    message?: string
+  }) => Answer,
+  'customer-screen:show-idle': notYet as () => Answer,
+  'customer-screen:show-promotion': notYet as (promotion: Fields) => Answer,
+  'customer-screen:show-call-number': notYet as (call: {
+    number?: string
+    message?: string
+  }) => Answer,
+
+  'sync:pull': notYet as (
+    dataTypes?: string[],
+  ) => Answer<{ appliedCount: number; hasMore: false; serverTime: string }>,
+  'sync:push': notYet as (dataTypes?: string[]) => Answer<{
+    successCount?: number
+    failCount?: number
+    appliedCount?: number
+    message?: string
+  }>,
+  'sync:getStatus': async () => ({
+    enabled: false,
+    serverUrl: '',
+    storeId: '',
+    deviceId: '',
+    deviceNo: null as number | null,
+    deviceName: '',
+    lastSyncTime: '',
+    isRunning: false,
+    pendingCount: 0,
+  }),
+  'sync:enable': notYet as (config: Fields) => Answer,
+  'sync:disable': notYet as () => Answer,
+  'sync:saveConfig': notYet as (config: Fields) => Answer,
+  'sync:setConflictStrategy': notYet as (strategy: string) => Answer,
+  'sync:getConflictStrategy': notYet as () => Answer,
+  'sync:getLastFailures': notYet as () => Answer,
+  'sync:getSyncLogs': notYet as (limit?: number) => Answer,
+  'sync:getDirtyCounts': notYet as () => Answer,
+
+  'onlineOrder:getPending': notYet as () => Answer<{ data: Fields[] }>,
+  'onlineOrder:refresh': notYet as () => Answer<{ data: Fields[] }>,
+  'onlineOrder:accept': notYet as (request: { orderNo: string; operatorName?: string }) => Answer,
+  'onlineOrder:reject': notYet as (request: {
+    orderNo: string
+    reason?: string
+    refundAmount?: number
+    operatorName?: string
+  }) => Answer,
+  'onlineOrder:start': notYet as () => Answer,
+  'onlineOrder:stop': notYet as () => Answer,
+}

@@ -1,0 +1,26 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+const folder = 'mensaro-management-system'
+
+/** The system's folder for a user's application data. */
+function appDataDir(): string {
+  switch (process.platform) {
+    case 'win32':
+      return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming')
+    case 'darwin':
+      return join(homedir(), 'Library', 'Application Support')
+    default:
+      return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  }
+}
+
+/** The per-user data folder of this store: database, backups, pictures, `app.log`. */
+export const userDataDir = (): string => process.env.MENSARO_DATA_DIR || join(appDataDir(), folder)
+
+export const logsDir = (): string =>
+  process.platform === 'darwin' && !process.env.MENSARO_DATA_DIR
+    ? join(homedir(), 'Library', 'Logs', folder)
+    : join(userDataDir(), 'logs')
+
+export const downloadsDir = (): string => join(homedir(), 'Downloads')

@@ -1,0 +1,9 @@
+import type { Bridge } from '../../host/bridge/bridge'
+
+declare global {
+  interface Window {
+    mensaro: Bridge
+  }
+}
+
+export {}
