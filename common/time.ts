@@ -8,4 +8,8 @@ export const formatLocalDate = (date: Date): string =>
 export const formatLocalDateTime = (date: Date): string =>
   `${formatLocalDate(date)} ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`
 
+/** The form printed on tickets, `2026/1/5 08:03:09`; the locale's formatter can say 24:00:00. */
+export const formatSlashDateTime = (date: Date): string =>
+  `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()} ${formatLocalDateTime(date).slice(11)}`
+
 export const getTodayLocalDate = (): string => formatLocalDate(new Date())
