@@ -1,0 +1,347 @@
+import type { Id } from '../../common/id'
+import { formatLocalDateTime } from '../../common/time'
+import type { OrderData, PrintJob } from '../../host/services/printJob'
+import { payMethodLabel } from '../lib/payMethods'
+import {
+  formatSpecText,
+  generateKitchenHtml,
+  getBuiltInTemplateData,
+  kitchenLines,
+  noticeHtml,
+  parseTemplate,
+  receiptHtml,
+  type KitchenNotice,
+  type PrintedFee,
+  type PrintedLine,
+  type PrintedOrder,
+  type PrintTemplate,
+  type PromotionBreakdown,
+} from '../lib/printDocuments'
+import { dbGet, dbQuery, dbRun } from './database'
+import { createLogger } from './log'
+
+const log = createLogger('Print')
+const kitchenLog = createLogger('KitchenPrint')
+
+export interface Printer {
+  id: Id
+  name: string
+  type: string
+  status: number
+  device_name?: string | null
+  print_mode?: 'html' | 'escpos' | 'cloud' | null
+  paper_size?: string | null
+  created_at?: string
+}
+
+type PrinterRole = 'cashier' | 'kitchen' | 'label'
+
+const printerSettings: Record<PrinterRole, string> = {
+  cashier: 'default_receipt_printer',
+  kitchen: 'default_kitchen_printer',
+  label: 'default_label_printer',
+}
+
+async function setting(key: string): Promise<string | null | undefined> {
+  const reply = await dbGet<{ value: string | null }>('SELECT value FROM settings WHERE key = ?', [
+    key,
+  ])
+  return reply.success ? reply.data?.value : undefined
+}
+
+export const getStoreName = async () => (await setting('store_name')) ?? '我的餐厅'
+
+export const getCustomerNoLabel = async () => (await setting('customer_no_label')) || '顾客编号'
+
+export async function getPrintCopies(): Promise<number> {
+  const copies = Number.parseInt((await setting('print_copies')) ?? '', 10)
+  return Number.isNaN(copies) ? 1 : Math.min(5, Math.max(1, copies))
+}
+
+export async function getDefaultTemplate(type: 'receipt' | 'kitchen'): Promise<PrintTemplate>
+export async function getDefaultTemplate(type: 'label'): Promise<PrintTemplate | null>
+export async function getDefaultTemplate(
+  type: PrintTemplate['type'] = 'receipt',
+): Promise<PrintTemplate | null> {
+  const stored = await dbGet<PrintTemplate>(
+    'SELECT * FROM print_templates WHERE type = ? AND is_default = 1 LIMIT 1',
+    [type],
+  )
+  if (stored.success && stored.data) return stored.data
+  if (type === 'label') return null
+  return {
+    name: type === 'kitchen' ? '默认厨房单' : '默认收银小票',
+    type,
+    template_data: JSON.stringify(getBuiltInTemplateData(type)),
+  }
+}
+
+async function defaultPrinter(role: PrinterRole): Promise<Printer | undefined> {
+  const id = await setting(printerSettings[role])
+  if (!id) return undefined
+  const reply = await dbGet<Printer>(
+    'SELECT * FROM printers WHERE id = CAST(? AS INTEGER) AND status = 1',
+    [id],
+  )
+  return reply.success ? reply.data : undefined
+}
+
+export async function getActivePrinter(role?: PrinterRole): Promise<Printer | null> {
+  const chosen = role && (await defaultPrinter(role))
+  if (chosen) return chosen
+  const reply = await dbQuery<Printer>(
+    'SELECT * FROM printers WHERE status = 1 ORDER BY created_at DESC',
+  )
+  const printers = reply.success ? reply.data : []
+  const found =
+    (role && printers.find(({ type }) => type === role)) ||
+    (role === 'cashier' && printers.find(({ type }) => ['thermal', 'normal'].includes(type))) ||
+    (role && printers.find(({ type }) => type !== 'kitchen')) ||
+    printers[0] ||
+    null
+  log.debug('[打印机查找]', role, found?.name)
+  return found
+}
+
+/** The kitchen never falls back to another role's printer: its tickets must not lie at the till. */
+export async function getKitchenPrinter(): Promise<Printer | null> {
+  const chosen = await defaultPrinter('kitchen')
+  if (chosen) return chosen
+  const reply = await dbGet<Printer>(
+    "SELECT * FROM printers WHERE status = 1 AND type = 'kitchen' ORDER BY id LIMIT 1",
+  )
+  return (reply.success && reply.data) || null
+}
+
+async function orderFees(orderId: Id | null | undefined): Promise<PrintedFee[]> {
+  if (orderId == null) return []
+  const reply = await dbQuery<PrintedFee>(
+    'SELECT fee_name, amount FROM order_additional_fees WHERE order_id = ? ORDER BY id',
+    [orderId],
+  )
+  return reply.success ? reply.data : []
+}
+
+export async function generateReceiptHtml(
+  order: PrintedOrder,
+  lines: PrintedLine[],
+  template: PrintTemplate,
+  storeName?: string,
+  customerNoLabel?: string,
+  fees?: PrintedFee[] | null,
+  promotions?: PromotionBreakdown | null,
+): Promise<string> {
+  const html = receiptHtml(
+    order,
+    lines,
+    template,
+    storeName,
+    customerNoLabel,
+    fees ?? (await orderFees(order.id)),
+    promotions,
+  )
+  log.debug('========== 收银小票打印内容 ==========', order.order_no, html)
+  return html
+}
+
+export async function markKitchenPrinted(orderNo: string, lineIds: Id[] = []) {
+  const [where, ids] = lineIds.length
+    ? [`id IN (${lineIds.map(() => '?').join(', ')})`, lineIds]
+    : ['COALESCE(kitchen_printed, 0) = 0', []]
+  const reply = await dbRun(
+    `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ? WHERE order_no = ? AND ${where}`,
+    [formatLocalDateTime(new Date()), orderNo, ...ids],
+  )
+  if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
+  return reply
+}
+
+export async function getTableNumberByOrderNo(
+  orderNo: string | null | undefined,
+): Promise<string | null> {
+  if (!orderNo) return null
+  const reply = await dbGet<{ number: string }>(
+    'SELECT t.number FROM orders o JOIN tables t ON t.id = o.table_id WHERE o.order_no = ?',
+    [orderNo],
+  )
+  return (reply.success && reply.data?.number) || null
+}
+
+interface OrderDataOptions {
+  storeName?: string
+  tableName?: string | null
+  cashier?: string | null
+  customerNoLabel?: string
+}
+
+interface OrderToPrint extends PrintedOrder {
+  cashier_name?: string | null
+  discount_amount?: number | null
+}
+
+export async function buildPrintOrderData(
+  order: OrderToPrint,
+  lines: PrintedLine[],
+  options: OrderDataOptions = {},
+): Promise<OrderData> {
+  return {
+    storeName: options.storeName || 'Lumeno餐饮管理系统',
+    orderNo: order.order_no,
+    tableName: options.tableName || null,
+    orderTime: String(order.order_time || order.created_at || ''),
+    cashier: options.cashier || order.cashier_name || '系统',
+    customerNo: order.customer_no || null,
+    customerNoLabel: options.customerNoLabel || '顾客编号',
+    items: lines.map((line) => ({
+      dish_name: line.dish_name ?? '',
+      quantity: line.quantity,
+      subtotal: Number(line.subtotal) || 0,
+      // These printers lay out no specification of their own, and the cook needs it.
+      remark: [formatSpecText(line), line.remark].filter(Boolean).join(' ') || null,
+      is_added: !!line.is_added,
+    })),
+    originalAmount: Number(order.original_amount) || 0,
+    discountAmount: Number(order.discount_amount) || 0,
+    finalAmount: Number(order.final_amount) || 0,
+    additionalFees: await orderFees(order.id),
+    paymentMethod: payMethodLabel(order.pay_method || order.payment_method),
+  }
+}
+
+type Job = { printer: Printer } & Omit<PrintJob, 'printerId'>
+
+export async function dispatchPrint({ printer, ...job }: Job) {
+  try {
+    return await window.mensaro.print.dispatch({ printerId: printer.id, ...job })
+  } catch (error) {
+    console.error('[打印分发] 调用异常:', error)
+    return { success: false, error: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+/** Prints one copy in the kitchen, with its row in the print history. */
+async function printInKitchen(job: Job, orderNo: string, tableNo: string | null) {
+  const startedAt = Date.now()
+  const { printer, notice } = job
+  const history = await window.mensaro.print
+    .addHistory({
+      printer_id: printer.id,
+      printer_name: printer.name,
+      print_type: 'kitchen',
+      content_type: notice ? 'notice' : 'order',
+      order_no: orderNo,
+      table_no: tableNo,
+      status: 'pending',
+      print_mode: printer.print_mode || 'html',
+      paper_size: printer.paper_size || '80mm',
+      copies: 1,
+    })
+    .catch((error: unknown) => ({ success: false as const, error }))
+  if (!history.success) console.error('[厨房打印] 创建历史记录失败:', history.error)
+
+  const reply = await dispatchPrint(job)
+  if (history.success) {
+    const updated = await window.mensaro.print
+      .updateHistory({
+        id: history.data.id,
+        status: reply.success ? 'success' : 'failed',
+        errorMessage: reply.success ? null : reply.error,
+        duration: Date.now() - startedAt,
+      })
+      .catch((error: unknown) => ({ success: false as const, error }))
+    if (!updated.success) console.error('[厨房打印] 更新历史记录失败:', updated.error)
+  }
+  return reply
+}
+
+interface NoticeRequest {
+  title: string
+  lines?: string[]
+  orderNo?: string | null
+}
+
+export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeRequest) {
+  try {
+    const printer = await getKitchenPrinter()
+    if (!printer) return kitchenLog.debug('未配置厨房打印机，跳过通知单打印')
+    const tableNo = await getTableNumberByOrderNo(orderNo)
+    const notice: KitchenNotice = {
+      title,
+      lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
+      timeText: formatLocalDateTime(new Date()),
+    }
+    const job: Job = { printer, printType: 'notice', html: noticeHtml(notice), notice }
+    await printInKitchen(job, orderNo ?? '', tableNo)
+    kitchenLog.debug(`厨房通知单已打印：${title}`)
+  } catch (error) {
+    console.error('厨房通知单打印失败:', error)
+  }
+}
+
+type KitchenResult =
+  { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
+
+/** Sends the lines that the kitchen has not received yet; they stay marked open until a copy is out. */
+export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
+  try {
+    const printer = await getKitchenPrinter()
+    if (!printer) {
+      kitchenLog.debug('未配置厨房打印机，跳过厨房单打印')
+      return { skipped: true, reason: 'no-printer' }
+    }
+    const order = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+    if (!order.success || !order.data) {
+      console.error('获取订单信息失败')
+      return { printed: false, reason: '订单信息缺失' }
+    }
+    const tableNo = await getTableNumberByOrderNo(orderNo)
+    const lines = await dbQuery<PrintedLine & { id: Id }>(
+      `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
+       LEFT JOIN dishes d ON d.id = oi.dish_id
+       LEFT JOIN dish_categories c ON c.id = d.category_id
+       WHERE oi.order_no = ? ORDER BY oi.id`,
+      [orderNo],
+    )
+    if (!lines.success || lines.data.length === 0) {
+      console.error('获取订单明细失败')
+      return { printed: false, reason: '订单明细缺失' }
+    }
+
+    const template = await getDefaultTemplate('kitchen')
+    const customerNoLabel = await getCustomerNoLabel()
+    const unprinted = kitchenLines(lines.data, true)
+    const html = generateKitchenHtml(
+      { ...order.data, table_no: tableNo },
+      lines.data,
+      template,
+      customerNoLabel,
+      true,
+    )
+    const orderData = await buildPrintOrderData(order.data, unprinted, {
+      tableName: tableNo,
+      customerNoLabel,
+    })
+    const copies = Number(parseTemplate(template).printCopies) || 1
+    let printed = false
+    for (let copy = 1; copy <= copies; copy++) {
+      const job: Job = { printer, printType: 'kitchen', html, orderData }
+      const reply = await printInKitchen(job, orderNo, tableNo)
+      printed ||= reply.success
+    }
+    kitchenLog.debug(`厨房单已自动打印 ${copies} 份, 成功: ${printed}`)
+    if (!printed) {
+      console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
+      return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
+    }
+    if (unprinted.length > 0) {
+      await markKitchenPrinted(
+        orderNo,
+        unprinted.map(({ id }) => id),
+      )
+    }
+    return { printed: true }
+  } catch (error) {
+    console.error('厨房单自动打印失败:', error)
+    return { printed: false, reason: error instanceof Error ? error.message : String(error) }
+  }
+}
