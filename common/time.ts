@@ -13,7 +13,3 @@ export const formatSlashDateTime = (date: Date): string =>
   `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()} ${formatLocalDateTime(date).slice(11)}`
 
 export const getTodayLocalDate = (): string => formatLocalDate(new Date())
-
-/** The Chinese form on tickets, as in 2026/1/5 08:03:09; a locale's formatter can say 24:00:00. */
-export const formatChineseTime = (date: Date): string =>
-  `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()} ${two(date.getHours())}:${two(date.getMinutes())}:${two(date.getSeconds())}`

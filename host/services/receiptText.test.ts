@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { buildKitchenText, buildNoticeText, buildReceiptText } from './receiptText'
+
+const order = {
+  storeName: '小馆',
+  orderNo: 'D1',
+  tableName: null,
+  orderTime: '2026-01-05 12:00:00',
+  items: [
+    { dish_name: '宫保鸡丁', quantity: 1, subtotal: 12, remark: '少辣' },
+    { dish_name: '一二三四五六七八九十一二三四五六七八九十', quantity: 0.355, subtotal: 8.5 },
+  ],
+  originalAmount: 20.5,
+  additionalFees: [{ fee_name: '餐具费', amount: 2 }],
+  discountAmount: 1,
+  finalAmount: 21.5,
+  paymentMethod: '微信支付',
+}
+
+test('a receipt on 80 mm paper, as two services mark it up', () => {
+  const dashes = '-'.repeat(32)
+  expect(buildReceiptText(order, 'feie', '80mm').split('<BR>')).toEqual([
+    '<CB>小馆</CB>',
+    dashes,
+    '订单号: D1',
+    '桌台号: -',
+    '时间: 2026-01-05 12:00:00',
+    '收银员: 系统',
+    dashes,
+    '菜品明细:',
+    '宫保鸡丁' + ' '.repeat(19) + 'x1 ¥12.00',
+    '  备注: 少辣',
+    '一二三四五六七八九十一二三四五六七八九 x0.355 ¥8.50',
+    dashes,
+    '<RIGHT>原价: ¥20.50</RIGHT>',
+    '<RIGHT>餐具费: ¥2.00</RIGHT>',
+    '<RIGHT>折扣: -¥1.00</RIGHT>',
+    '<B><RIGHT>实付: ¥21.50</RIGHT></B>',
+    dashes,
+    '支付方式: 微信支付',
+    '',
+    '<C>谢谢惠顾，欢迎再次光临！</C>',
+    '',
+    '',
+    '<CUT>',
+  ])
+  const enlargedOnly = buildReceiptText(order, 'yilianyun', '80mm')
+  expect(enlargedOnly).toContain('<BR><FB>实付: ¥21.50</FB><BR>')
+  expect(enlargedOnly).not.toMatch(/<(C|CB|RIGHT|CUT)>/)
+  expect(enlargedOnly.endsWith('<BR><BR><BR>')).toBe(true)
+})
+
+test('narrow paper cuts a name to 14 characters and never halves one', () => {
+  const items = [{ dish_name: '一二三四五六七八九十一二三𠮷五', quantity: 1, subtotal: 12 }]
+  const lines = buildReceiptText({ items }, 'xprinter', '58mm').split('<BR>')
+  expect(lines[1]).toBe('-'.repeat(24))
+  expect(lines).toContain('一二三四五六七八九十一二三𠮷 x1 ¥12.00')
+})
+
+test('a kitchen ticket numbers its dishes and marks the added ones', () => {
+  const items = [
+    { dish_name: '鱼', quantity: 1, subtotal: 0 },
+    { dish_name: '面', quantity: 2, subtotal: 0, is_added: 1, remark: '不要葱' },
+  ]
+  const text = buildKitchenText({ orderNo: 'D1', items, printTime: 'T' }, 'feie', '76mm')
+  expect(text).toContain(
+    '<CB>1. 鱼 x1</CB><BR><BR><B>【加菜】</B><BR><CB>2. 面 x2</CB><BR>   备注: 不要葱<BR><BR>' +
+      '='.repeat(32) +
+      '<BR>打印时间: T<BR><BR><BR><CUT>',
+  )
+  expect(text).toContain('<BR>顾客编号: -<BR>')
+})
+
+test("customers' text cannot command the printer", () => {
+  const items = [{ dish_name: '面', quantity: 1, subtotal: 1, remark: '</CB><cut> 3<5 <PLUGIN>' }]
+  expect(buildKitchenText({ items }, 'feie')).toContain('备注: ＜/CB>＜cut> 3<5 ＜PLUGIN><BR>')
+  expect(buildNoticeText({ lines: ['<CUT>'], timeText: 'T' }, 'feie')).toBe(
+    `<CB>通知</CB><BR>${'-'.repeat(32)}<BR>＜CUT><BR>${'-'.repeat(32)}<BR>T<BR><BR><BR><CUT>`,
+  )
+})
+
+test('an unknown service is named', () => {
+  expect(() => buildNoticeText({}, 'other')).toThrow('不支持的云打印服务商: other')
+})
