@@ -1,0 +1,239 @@
+import { execFile, spawnSync } from 'node:child_process'
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join } from 'node:path'
+import { hasDisplay } from './display'
+import { onPath } from './on-path.js'
+import { powershell } from './powershell'
+
+export interface MessageBox {
+  type?: 'info' | 'warning' | 'error' | 'question'
+  title: string
+  message: string
+  detail?: string
+  buttons?: string[]
+  defaultId?: number
+  /** The answer when the box is closed without a choice. */
+  cancelId?: number
+}
+
+export interface FileDialog {
+  title?: string
+  /** A proposed file name, a folder, or both. */
+  defaultPath?: string
+  filters?: { name: string; extensions: string[] }[]
+}
+
+/** A program that shows one dialog and prints the answer; nothing printed means dismissed. */
+interface Command {
+  program: string
+  args: string[]
+  env?: NodeJS.ProcessEnv
+}
+
+// The first window of a process that was started hidden stays hidden, so an invisible one goes
+// first; as the owner it also keeps the dialog above a full-screen till.
+const windowsOwner = `
+  Add-Type -AssemblyName System.Windows.Forms, System.Drawing
+  [Windows.Forms.Application]::EnableVisualStyles()
+  $owner = New-Object Windows.Forms.Form -Property @{
+    TopMost = $true; ShowInTaskbar = $false; Opacity = 0; StartPosition = 'CenterScreen' }
+  $owner.Show(); $owner.Hide(); $owner.Show(); $owner.Activate()`
+
+const windowsBox = `${windowsOwner}
+  $form = New-Object Windows.Forms.Form -Property @{
+    Text = $in.title; TopMost = $true; FormBorderStyle = 'FixedDialog'
+    MinimizeBox = $false; MaximizeBox = $false; StartPosition = 'CenterScreen'
+    AutoSize = $true; AutoSizeMode = 'GrowAndShrink'
+    Font = New-Object Drawing.Font 'Microsoft YaHei UI', 10 }
+  $rows = New-Object Windows.Forms.FlowLayoutPanel -Property @{
+    FlowDirection = 'TopDown'; WrapContents = $false; AutoSize = $true
+    Padding = New-Object Windows.Forms.Padding 16 }
+  $rows.Controls.Add((New-Object Windows.Forms.Label -Property @{
+    Text = $in.text; UseMnemonic = $false; AutoSize = $true
+    MaximumSize = New-Object Drawing.Size 560, 0 }))
+  $bar = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
+  foreach ($name in $in.buttons) {
+    $button = New-Object Windows.Forms.Button -Property @{ Text = $name; AutoSize = $true }
+    $button.Add_Click({ $this.FindForm().Tag = $this.Text; $this.FindForm().Close() })
+    $bar.Controls.Add($button)
+  }
+  $rows.Controls.Add($bar)
+  $form.Controls.Add($rows)
+  $form.AcceptButton = $bar.Controls[$in.defaultId]
+  [void]$form.ShowDialog($owner)
+  $form.Tag`
+
+const windowsFile = `${windowsOwner}
+  $dialog = New-Object "Windows.Forms.$($in.kind)FileDialog" -Property @{
+    Title = $in.title; FileName = $in.name; InitialDirectory = $in.folder; Filter = $in.filter }
+  if ($dialog.ShowDialog($owner) -eq 'OK') { $dialog.FileName }`
+
+/** A macOS script in JavaScript; a dismissed dialog raises there, and answers nothing here. */
+const osascript = (body: string, input: unknown): Command => ({
+  program: 'osascript',
+  args: [
+    '-l',
+    'JavaScript',
+    '-e',
+    `function run([json]) {
+      const input = JSON.parse(json)
+      const app = Application.currentApplication()
+      app.includeStandardAdditions = true
+      app.activate()
+      try { ${body} } catch (error) { if (error.errorNumber !== -128) throw error; return '' }
+    }`,
+    JSON.stringify(input),
+  ],
+})
+
+function boxCommand(box: MessageBox): Command | undefined {
+  const { type = 'info', title, buttons = ['确定'], defaultId = 0 } = box
+  const text = [box.message, box.detail].filter(Boolean).join('\n\n')
+  if (process.platform === 'win32')
+    return powershell(windowsBox, { title, text, buttons, defaultId })
+  if (process.platform === 'darwin')
+    return osascript(
+      `return app.displayDialog(input.text, { withTitle: input.title, buttons: input.buttons,
+        defaultButton: input.defaultId + 1, withIcon: input.icon }).buttonReturned`,
+      { title, text, buttons, defaultId, icon: type === 'error' ? 'stop' : 'note' },
+    )
+  const zenity = onPath('zenity')
+  if (zenity)
+    return {
+      program: zenity,
+      args: [
+        '--question',
+        '--no-markup',
+        '--switch',
+        `--title=${title}`,
+        `--text=${text}`,
+        ...buttons.map((button) => `--extra-button=${button}`),
+      ],
+    }
+  const xmessage = onPath('xmessage')
+  if (xmessage)
+    return {
+      program: xmessage,
+      args: ['-center', '-print', '-buttons', buttons.join(','), `${title}\n\n${text}`],
+    }
+}
+
+/** The folder and the name that a dialog starts with. */
+function startPlace(path = '') {
+  const folder = statSync(path, { throwIfNoEntry: false })?.isDirectory()
+  if (folder) return { folder: path, name: '' }
+  return { folder: isAbsolute(path) ? dirname(path) : '', name: basename(path) }
+}
+
+function fileCommand(kind: 'Open' | 'Save', options: FileDialog): Command | undefined {
+  const { title = kind === 'Open' ? '选择文件' : '保存文件', filters = [] } = options
+  const { folder, name } = startPlace(options.defaultPath)
+  const patterns = filters.map((filter) => ({
+    label: filter.name,
+    globs: filter.extensions.map((extension) => (extension === '*' ? '*' : `*.${extension}`)),
+  }))
+  if (process.platform === 'win32')
+    return powershell(windowsFile, {
+      kind,
+      title,
+      folder,
+      name,
+      filter: patterns.map(({ label, globs }) => `${label}|${globs.join(';')}`).join('|'),
+    })
+  if (process.platform === 'darwin') {
+    const extensions = filters.flatMap((filter) => filter.extensions)
+    return osascript(
+      `const place = input.folder ? { defaultLocation: Path(input.folder) } : {}
+      return (input.kind === 'Open'
+        ? app.chooseFile({ withPrompt: input.title, ...place,
+            ...(input.types.length ? { ofType: input.types } : {}) })
+        : app.chooseFileName({ withPrompt: input.title, defaultName: input.name, ...place })
+      ).toString()`,
+      { kind, title, folder, name, types: extensions.includes('*') ? [] : extensions },
+    )
+  }
+  const zenity = onPath('zenity')
+  if (zenity)
+    return {
+      program: zenity,
+      args: [
+        '--file-selection',
+        ...(kind === 'Save' ? ['--save', '--confirm-overwrite'] : []),
+        `--title=${title}`,
+        `--filename=${folder ? join(folder, '/', name) : name}`,
+        ...patterns.map(({ label, globs }) => `--file-filter=${label} | ${globs.join(' ')}`),
+      ],
+    }
+}
+
+/**
+ * Tests answer dialogs through a file with a list: a path, a button's text, or null to dismiss.
+ * Without it and without a display, every dialog counts as dismissed.
+ */
+function answerWithoutDisplay(...lines: (string | undefined)[]): string {
+  console.error(`[对话框] ${lines.filter(Boolean).join('\n')}`)
+  const file = process.env.MENSARO_DIALOG_ANSWERS
+  if (!file) return ''
+  try {
+    const [answer, ...later] = JSON.parse(readFileSync(file, 'utf8')) as (string | null)[]
+    writeFileSync(file, JSON.stringify(later))
+    return answer ?? ''
+  } catch {
+    return ''
+  }
+}
+
+const onScreen = () => hasDisplay() && !process.env.MENSARO_DIALOG_ANSWERS
+
+// zenity and xmessage end with a small code of their own when nothing, or a later button, was chosen.
+const choseNothing = (code: unknown) =>
+  process.platform === 'linux' && typeof code === 'number' && code < 126
+
+function show({ program, args, env }: Command): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const child = execFile(program, args, { env, windowsHide: true }, (error, stdout, stderr) => {
+      process.off('exit', close)
+      if (error && !choseNothing(error.code)) reject(new Error(stderr.trim() || error.message))
+      else resolve(stdout.trim())
+    })
+    const close = () => child.kill()
+    process.once('exit', close)
+  })
+}
+
+/** Blocks until the box is closed; works at any time, also before there is any window. */
+export function showErrorBox(title: string, detail: string): void {
+  const command = onScreen() && boxCommand({ type: 'error', title, message: detail })
+  if (!command) return void answerWithoutDisplay(title, detail)
+  const { program, args, env } = command
+  const { error, status, stderr } = spawnSync(program, args, { env, windowsHide: true })
+  if (error) throw error
+  if (status && !choseNothing(status)) throw new Error(String(stderr).trim())
+}
+
+/** The index of the chosen button. */
+export async function showMessageBox(box: MessageBox): Promise<number> {
+  const command = onScreen() && boxCommand(box)
+  const answer = command
+    ? await show(command)
+    : answerWithoutDisplay(box.title, box.message, box.detail)
+  const chosen = (box.buttons ?? ['确定']).indexOf(answer)
+  return chosen >= 0 ? chosen : (box.cancelId ?? 0)
+}
+
+async function chooseFile(kind: 'Open' | 'Save', options: FileDialog): Promise<string> {
+  if (!onScreen()) return answerWithoutDisplay(options.title, options.defaultPath)
+  const command = fileCommand(kind, options)
+  if (!command) throw new Error('无法打开文件对话框，请先安装 zenity')
+  return show(command)
+}
+
+export async function showOpenDialog(options: FileDialog) {
+  const path = await chooseFile('Open', options)
+  return { canceled: !path, filePaths: path ? [path] : [] }
+}
+
+export async function showSaveDialog(options: FileDialog) {
+  const path = await chooseFile('Save', options)
+  return { canceled: !path, filePath: path }
+}
