@@ -19,13 +19,21 @@ export const useUserStore = defineStore('user', () => {
   const isLoggedIn = computed(() => userInfo.value !== null)
   const permissions = computed<StoredPermissions>(() => userInfo.value?.permissions ?? [])
 
-  function setUser(user: SignedInUser | null) {
+  /** Signed in with an initial password, which has to be replaced before anything else. */
+  const mustChangePassword = ref(false)
+
+  function setUser(user: SignedInUser | null, { mustChange = false } = {}) {
     userInfo.value = user
+    mustChangePassword.value = mustChange
     if (user) localStorage.setItem(storageKey, JSON.stringify(user))
     else localStorage.removeItem(storageKey)
   }
 
-  return { userInfo, isLoggedIn, permissions, setUser }
+  function lastUser(): SignedInUser | null {
+    return JSON.parse(localStorage.getItem(storageKey) ?? 'null')
+  }
+
+  return { userInfo, isLoggedIn, permissions, mustChangePassword, setUser, lastUser }
 })
 
 export const getCurrentUser = (): SignedInUser | null => useUserStore().userInfo

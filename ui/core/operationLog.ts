@@ -1,0 +1,64 @@
+import type { Id } from '../../common/id'
+import { formatLocalDateTime } from '../../common/time'
+import { operationTypeOf, type OperationType } from '../lib/operationType'
+import { dbRun } from './database'
+import { getCurrentOperatorId, getCurrentOperatorName } from './user'
+
+interface LogRow {
+  employeeId: Id | null
+  type: OperationType
+  module: string
+  action: string
+  details: string | null
+}
+
+/** A log entry that cannot be written never troubles the action that it tells of. */
+async function insert({ employeeId, type, module, action, details }: LogRow): Promise<void> {
+  await dbRun(
+    `INSERT INTO operation_logs
+       (employee_id, type, module, action, details, ip_address, created_at)
+     VALUES (?, ?, ?, ?, ?, '127.0.0.1', ?)`,
+    [employeeId, type, module, action, details, formatLocalDateTime(new Date())],
+  )
+}
+
+/** Records what somebody did; operator and employee default to who is signed in. */
+export function addLog(entry: {
+  module: string
+  action: string
+  content?: string
+  operator?: string | null
+  employeeId?: Id | null
+  type?: OperationType
+}): Promise<void> {
+  const operator = entry.operator ?? getCurrentOperatorName()
+  const details = (entry.content ?? '') + (operator ? ` (操作员: ${operator})` : '')
+  return insert({
+    employeeId: entry.employeeId ?? getCurrentOperatorId(),
+    type: entry.type || operationTypeOf(entry.action),
+    module: entry.module,
+    action: entry.action,
+    details: details || null,
+  })
+}
+
+/** Records structured details, which are kept as JSON. */
+export function logOperation(operation: {
+  type: OperationType
+  module: string
+  action: string
+  employeeId: Id | null
+  details?: unknown
+}): Promise<void> {
+  return insert({
+    ...operation,
+    employeeId: operation.employeeId || null,
+    details: operation.details == null ? null : JSON.stringify(operation.details),
+  })
+}
+
+export const logLogin = (employeeId: Id, name: string) =>
+  logOperation({ type: 'login', module: '系统', action: `${name} 登录系统`, employeeId })
+
+export const logLogout = (employeeId: Id, name: string) =>
+  logOperation({ type: 'logout', module: '系统', action: `${name} 退出系统`, employeeId })
