@@ -8,3 +8,9 @@ export interface GuardedStatement {
   minChanges?: number | null
   errorMessage?: string | null
 }
+
+/** The shape of the pages' `dbQuery`, handed to business rules that have to read. */
+export type QueryRows = <Row>(
+  sql: string,
+  params?: SqlParams,
+) => Promise<{ success: boolean; data?: Row[]; error?: string }>

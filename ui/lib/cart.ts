@@ -76,6 +76,8 @@ export interface CartMember {
 export interface KeptAmounts {
   originalAmount: number
   discountAmount: number
+  /** Its delivery fee. */
+  serviceFee: number
   finalAmount: number
   pricedCart: string
 }

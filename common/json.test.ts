@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { parseJson } from './json'
+
+test('ids above 2^53 keep every digit, and digits inside texts stay text', () => {
+  expect(parseJson('[9007199254740993, 7, 1.5, "code 9007199254740993, \\"x\\""]')).toEqual([
+    '9007199254740993',
+    7,
+    1.5,
+    'code 9007199254740993, "x"',
+  ])
+  expect(parseJson('[1,')).toBeUndefined()
+})

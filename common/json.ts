@@ -1,0 +1,18 @@
+const textOrNumber = /"(?:[^"\\]|\\.)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g
+
+/**
+ * Reads stored JSON; `undefined` when it is none. Whole numbers above 2^53 are ids and come out as
+ * decimal text, since plain parsing would change their last digits.
+ */
+export function parseJson(text: string): unknown {
+  const exact = /\d{16}/.test(text)
+    ? text.replace(textOrNumber, (token) =>
+        /^-?\d+$/.test(token) && !Number.isSafeInteger(Number(token)) ? `"${token}"` : token,
+      )
+    : text
+  try {
+    return JSON.parse(exact)
+  } catch {
+    return undefined
+  }
+}
