@@ -1,11 +1,101 @@
-import { placeholder } from './unbuilt'
+import { mkdirSync, statSync } from 'node:fs'
+import { resolve, sep } from 'node:path'
+import type { GuardedStatement, SqlParams } from '../../common/sql'
+import { getTodayLocalDate } from '../../common/time'
+import { userDataDir } from '../../shell/paths'
+import { messageOf, type Reply } from '../bridge/reply'
+import { backup, get, getDb, getDbPath, query, run, transaction } from '../db'
+import type { Row, RunResult } from '../db/connection'
+
+interface QueryRequest {
+  sql: string
+  params?: SqlParams
+}
+
+export type CustomerType = 'walk_in' | 'member' | 'reservation'
+
+function answer<T>(failureLabel: string, work: () => T): Reply<T> {
+  try {
+    return { success: true, data: work() } as Reply<T>
+  } catch (error) {
+    console.error(failureLabel, error)
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+function setting(key: string): string {
+  const row = get<{ value: string | null }>('SELECT value FROM settings WHERE key = ?', [key])
+  return row?.value ?? ''
+}
+
+const saveSetting = (key: string, value: string) =>
+  run('UPDATE settings SET value = ?, updated_at = CURRENT_TIMESTAMP WHERE key = ?', [value, key])
+
+/** Draws the next pickup number; the sequences of all types restart with each local day. */
+function nextCustomerNo(requested?: CustomerType) {
+  const date = getTodayLocalDate()
+  const type = requested === 'member' || requested === 'reservation' ? requested : 'walk_in'
+  const prefix = setting(`customer_no_prefix_${type}`) || 'A'
+  if (setting('customer_no_last_date') !== date) {
+    run(`UPDATE settings SET value = '0', updated_at = CURRENT_TIMESTAMP
+      WHERE key GLOB 'customer_no_sequence_*'`)
+    saveSetting('customer_no_last_date', date)
+  }
+  const sequenceKey = `customer_no_sequence_${type}`
+  const sequence = (Number.parseInt(setting(sequenceKey), 10) || 0) + 1
+  const customerNo = prefix + String(sequence).padStart(4, '0')
+  saveSetting(sequenceKey, String(sequence))
+  console.log(
+    `[CustomerNo] 生成顾客编号: ${customerNo} (类型: ${type}, 日期: ${date}, 序列: ${sequence})`,
+  )
+  return { customerNo, sequence, date, type, prefix }
+}
+
+const countedTables = ['dishes', 'orders', 'members', 'tables', 'employees', 'dish_categories']
+
+function databaseInfo() {
+  const path = getDbPath()
+  const tables = getDb()
+    .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'")
+    .all<{ name: string }>()
+    .map(({ name }) => name)
+  const totalRecords = countedTables
+    .filter((table) => tables.includes(table))
+    .reduce((sum, table) => sum + get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`)!.n, 0)
+  return {
+    size: statSync(path, { throwIfNoEntry: false })?.size ?? 0,
+    tableCount: tables.length,
+    totalRecords,
+    path,
+  }
+}
+
+async function copyDatabase(path: string): Promise<Reply> {
+  const folder = resolve(userDataDir(), 'backups')
+  if (!resolve(path).startsWith(folder + sep)) {
+    return { success: false, error: '无效的备份文件路径' }
+  }
+  try {
+    mkdirSync(folder, { recursive: true })
+    await backup(path)
+    return { success: true }
+  } catch (error) {
+    console.error('数据库备份失败:', error)
+    return { success: false, error: messageOf(error) }
+  }
+}
 
 export const databaseHandlers = {
-  'db:generateCustomerNo': placeholder,
-  'db:get': placeholder,
-  'db:getInfo': placeholder,
-  'db:query': placeholder,
-  'db:run': placeholder,
-  'db:transaction': placeholder,
-  'db:backup': placeholder,
+  'db:query': (request: QueryRequest): Reply<Row[]> =>
+    answer('数据库查询失败:', () => query(request.sql, request.params)),
+  'db:get': (request: QueryRequest): Reply<Row | undefined> =>
+    answer('数据库查询失败:', () => get(request.sql, request.params)),
+  'db:run': (request: QueryRequest): Reply<RunResult> =>
+    answer('数据库执行失败:', () => run(request.sql, request.params)),
+  'db:transaction': (statements: GuardedStatement[]): Reply =>
+    answer('事务执行失败:', () => transaction(statements)),
+  'db:backup': copyDatabase,
+  'db:getInfo': () => answer('获取数据库信息失败:', databaseInfo),
+  'db:generateCustomerNo': (type?: CustomerType) =>
+    answer('生成顾客编号失败:', () => nextCustomerNo(type)),
 }

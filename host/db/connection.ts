@@ -1,0 +1,167 @@
+import Database from 'better-sqlite3'
+import type { Id } from '../../common/id'
+import type { SqlValue } from '../../common/sql'
+
+export type Row = Record<string, SqlValue>
+
+export interface RunResult {
+  /** Rows that the statement itself changed, without those of triggers and foreign keys. */
+  changes: number
+  /** The row id of the connection's most recent insert. */
+  lastInsertRowid: Id
+}
+
+export interface Statement {
+  all<T = Row>(...params: SqlValue[]): T[]
+  get<T = Row>(...params: SqlValue[]): T | undefined
+  run(...params: SqlValue[]): RunResult
+}
+
+export interface Connection {
+  /** The path of the database file. */
+  readonly name: string
+  readonly open: boolean
+  readonly inTransaction: boolean
+  prepare(sql: string): Statement
+  /** Runs a script of several statements. */
+  exec(sql: string): void
+  /** Runs `work` at once in one transaction, or in a savepoint inside a running one. */
+  transaction<T>(work: () => T): T
+  /** The first value that the pragma answers. */
+  pragma(source: string): SqlValue | undefined
+  /** Copies the database as it is when the copy ends, in steps that let requests through. */
+  backup(path: string): Promise<void>
+  /** The whole database as the bytes of its file. */
+  serialize(): Buffer
+  close(): void
+}
+
+type Bound = SqlValue | bigint
+
+/** A plain 5 would otherwise be stored as a real, which text columns keep as "5.0". */
+const bind = (value: SqlValue): Bound => (Number.isSafeInteger(value) ? BigInt(value!) : value)
+
+function release(value: bigint): Id {
+  const number = Number(value)
+  return Number.isSafeInteger(number) ? number : String(value)
+}
+
+function prepare(database: Database.Database, sql: string): Statement {
+  const statement = database.prepare<Bound[], Bound[]>(sql).safeIntegers(true)
+  if (!statement.reader) {
+    const run = (...params: SqlValue[]): RunResult => {
+      const { changes, lastInsertRowid } = statement.run(...params.map(bind))
+      return { changes, lastInsertRowid: release(lastInsertRowid as bigint) }
+    }
+    return {
+      run,
+      all(...params) {
+        run(...params)
+        return []
+      },
+      get(...params) {
+        run(...params)
+        return undefined
+      },
+    }
+  }
+
+  statement.raw(true)
+  let names: string[] | undefined
+  // Rows built here are plain fast objects; those of the binding are slower to read and to send.
+  const toRow = (values: Bound[]): Row => {
+    if (names?.length !== values.length) names = statement.columns().map(({ name }) => name)
+    const row: Row = {}
+    for (let i = 0; i < values.length; i++) {
+      const value = values[i]
+      row[names[i]] = typeof value === 'bigint' ? release(value) : value
+    }
+    return row
+  }
+  return {
+    all: <T>(...params: SqlValue[]) => statement.all(...params.map(bind)).map(toRow) as T[],
+    get<T>(...params: SqlValue[]) {
+      const values = statement.get(...params.map(bind))
+      return values && (toRow(values) as T)
+    },
+    run(...params) {
+      const counters = database
+        .prepare<[], bigint[]>('SELECT total_changes(), changes(), last_insert_rowid()')
+        .safeIntegers(true)
+        .raw(true)
+      const [before] = counters.get()!
+      statement.all(...params.map(bind))
+      const [after, changes, lastInsertRowid] = counters.get()!
+      return {
+        changes: after === before ? 0 : Number(changes),
+        lastInsertRowid: release(lastInsertRowid),
+      }
+    },
+  }
+}
+
+const traced = (statement: Statement, log: () => void): Statement => ({
+  all(...params) {
+    log()
+    return statement.all(...params)
+  },
+  get(...params) {
+    log()
+    return statement.get(...params)
+  },
+  run(...params) {
+    log()
+    return statement.run(...params)
+  },
+})
+
+/**
+ * Opens a database file, or one held in memory from the bytes of a file. With `trace`, the text
+ * of every statement is told as it runs, without the bound values.
+ */
+export function openConnection(
+  source: string | Buffer,
+  { trace }: { trace?: (sql: string) => void } = {},
+): Connection {
+  const database = new Database(source)
+  try {
+    database.pragma('journal_mode = WAL')
+    database.pragma('foreign_keys = ON')
+    // The binding's default for WAL files could lose the last paid sales in a power cut.
+    database.pragma('synchronous = FULL')
+  } catch (error) {
+    database.close()
+    throw error
+  }
+  const inTransaction = database.transaction((work: () => unknown) => work())
+
+  return {
+    name: database.name,
+    get open() {
+      return database.open
+    },
+    get inTransaction() {
+      return database.inTransaction
+    },
+    prepare: trace
+      ? (sql) => traced(prepare(database, sql), () => trace(sql))
+      : (sql) => prepare(database, sql),
+    exec(sql) {
+      trace?.(sql)
+      database.exec(sql)
+    },
+    // Taking the write lock first lets a second process wait for it instead of failing half-way.
+    transaction: <T>(work: () => T) => inTransaction.immediate(work) as T,
+    pragma(source) {
+      trace?.(`PRAGMA ${source}`)
+      return database.pragma(source, { simple: true }) as SqlValue | undefined
+    },
+    async backup(path) {
+      await database.backup(path)
+    },
+    serialize: () => database.serialize(),
+    close() {
+      database.close()
+    },
+  }
+}

@@ -1,0 +1,99 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { GuardedStatement, SqlParams } from '../../common/sql'
+import { userDataDir } from '../../shell/paths'
+import { messageOf } from '../bridge/reply'
+import { openConnection, type Connection, type Row, type RunResult } from './connection'
+import { runMigrationsOn } from './migrations'
+import { quickCheck } from './quickCheck'
+import { runGuarded } from './transaction'
+
+export { runMigrationsOn }
+
+let db: Connection | undefined
+
+export function getDbPath(): string {
+  const folder = join(userDataDir(), 'database')
+  mkdirSync(folder, { recursive: true })
+  return join(folder, 'mensaro.db')
+}
+
+function opened(): Connection {
+  if (!db) throw new Error('数据库未初始化')
+  return db
+}
+
+/** The store's one connection; there is none before `init`, and a closed one after `close`. */
+export const getDb = (): Connection => db!
+
+/** Opens the store's database and brings its schema up to date; runs once per process. */
+export function init(): Connection {
+  try {
+    const path = getDbPath()
+    const trace =
+      process.env.DB_VERBOSE === 'true'
+        ? (sql: string) => console.log(`[DB-SQL] ${sql}`)
+        : undefined
+    db = openConnection(path, { trace })
+    runMigrationsOn(db)
+    console.log(`[DB] 数据库初始化完成: ${path}`)
+    return db
+  } catch (error) {
+    console.error('[DB] 数据库初始化失败:', messageOf(error))
+    console.error(error instanceof Error ? error.stack : error)
+    throw error
+  }
+}
+
+function logged<T>(label: string, work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    console.error(label, error)
+    throw error
+  }
+}
+
+export const query = <T = Row>(sql: string, params: SqlParams = []): T[] =>
+  logged('查询失败:', () =>
+    opened()
+      .prepare(sql)
+      .all<T>(...params),
+  )
+
+export const get = <T = Row>(sql: string, params: SqlParams = []): T | undefined =>
+  logged('查询失败:', () =>
+    opened()
+      .prepare(sql)
+      .get<T>(...params),
+  )
+
+export const run = (sql: string, params: SqlParams = []): RunResult =>
+  logged('执行失败:', () =>
+    opened()
+      .prepare(sql)
+      .run(...params),
+  )
+
+/** Runs the whole list, or nothing of it. */
+export const transaction = (statements: GuardedStatement[]): void =>
+  runGuarded(opened(), statements)
+
+/** Writes a checked, consistent copy of the running database. */
+export async function backup(path: string): Promise<string> {
+  try {
+    await opened().backup(path)
+    const answer = await quickCheck(path)
+    if (answer !== 'ok') throw new Error(`备份完整性校验失败: ${answer}`)
+    return path
+  } catch (error) {
+    console.error('备份失败:', error)
+    throw error
+  }
+}
+
+export function close(): void {
+  if (!db) return
+  db.close()
+  console.log('数据库连接已关闭')
+}

@@ -1,0 +1,58 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { GuardedStatement } from '../common/sql'
+import { close, init } from '../host/db'
+import { openConnection, type Connection } from '../host/db/connection'
+import { runMigrationsOn } from '../host/db/migrations'
+import { runGuarded } from '../host/db/transaction'
+
+process.env.MENSARO_ADMIN_PASSWORD ??= 'admin-for-tests'
+
+let migrated: Buffer | undefined
+
+function migratedBytes(): Buffer {
+  if (!migrated) {
+    const db = openConnection(':memory:')
+    const { log } = console
+    console.log = () => {}
+    try {
+      runMigrationsOn(db)
+    } finally {
+      console.log = log
+    }
+    migrated = db.serialize()
+    db.close()
+  }
+  return migrated
+}
+
+/** A new store's database in memory, with its whole schema and default rows. */
+export const migratedDatabase = (): Connection => openConnection(Buffer.from(migratedBytes()))
+
+/** Runs a list the way `db:transaction` does. */
+export const runStatements = (db: Connection, statements: GuardedStatement[]): void =>
+  runGuarded(db, statements)
+
+/**
+ * A new store in a temporary data folder, opened as the host's own database, for tests of code
+ * that works on `getDb()`. `remove` closes it and deletes the folder.
+ */
+export function openTestStore(): { db: Connection; dataDir: string; remove: () => void } {
+  const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
+  const before = process.env.MENSARO_DATA_DIR
+  process.env.MENSARO_DATA_DIR = dataDir
+  mkdirSync(join(dataDir, 'database'))
+  writeFileSync(join(dataDir, 'database', 'mensaro.db'), migratedBytes())
+  const db = init()
+  return {
+    db,
+    dataDir,
+    remove() {
+      close()
+      if (before === undefined) delete process.env.MENSARO_DATA_DIR
+      else process.env.MENSARO_DATA_DIR = before
+      rmSync(dataDir, { recursive: true, force: true })
+    },
+  }
+}
