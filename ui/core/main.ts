@@ -1,0 +1,35 @@
+import ElementPlus from 'element-plus'
+import zhCn from 'element-plus/es/locale/lang/zh-cn'
+import 'element-plus/dist/index.css'
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import { RouterView } from 'vue-router'
+import { showStartFailure, watchComponents, watchWindow } from './failures'
+import { createLogger } from './log'
+import { refreshDeviceNo } from './orderNo'
+import { createAppRouter } from './router'
+import './theme.css'
+
+const log = createLogger('App')
+
+watchWindow()
+log.debug('=== Frontend Application Starting ===', {
+  time: new Date().toISOString(),
+  userAgent: navigator.userAgent,
+  bridge: window.mensaro?.process ?? false,
+  window: `${innerWidth} x ${innerHeight}`,
+})
+
+try {
+  const app = createApp(RouterView)
+  watchComponents(app)
+  app.use(ElementPlus, { locale: zhCn })
+  // The router asks at once who is signed in.
+  app.use(createPinia())
+  app.use(createAppRouter())
+  app.mount('#app')
+  void refreshDeviceNo()
+  log.debug('=== Application Mounted Successfully ===', new Date().toISOString())
+} catch (error) {
+  showStartFailure(error)
+}

@@ -1,0 +1,31 @@
+import { formatLocalDateTime } from '../../common/time'
+import { dbGet, dbRun } from './database'
+
+/** Leaves a notice for everybody; answers whether it was written. */
+export async function createNotification(notice: {
+  type: 'system' | 'birthday' | 'member' | 'order'
+  title: string
+  content: string
+  extraData?: Record<string, unknown> | null
+}): Promise<boolean> {
+  const { success } = await dbRun(
+    `INSERT INTO notifications (type, title, content, extra_data, is_read, created_at)
+     VALUES (?, ?, ?, ?, 0, ?)`,
+    [
+      notice.type,
+      notice.title,
+      notice.content,
+      notice.extraData ? JSON.stringify(notice.extraData) : null,
+      formatLocalDateTime(new Date()),
+    ],
+  )
+  return success
+}
+
+/** 0 also when the notices cannot be counted. */
+export async function getUnreadNotificationCount(): Promise<number> {
+  const { data } = await dbGet<{ count: number }>(
+    'SELECT COUNT(*) AS count FROM notifications WHERE is_read = 0',
+  )
+  return data?.count ?? 0
+}

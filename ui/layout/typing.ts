@@ -1,0 +1,47 @@
+type Field = HTMLInputElement | HTMLTextAreaElement
+
+const notTyped = [
+  'button',
+  'checkbox',
+  'color',
+  'file',
+  'image',
+  'radio',
+  'range',
+  'reset',
+  'submit',
+]
+
+/** The text field that has the focus; one that a person could not change either does not count. */
+export function focusedField(): Field | null {
+  const element = document.activeElement
+  const typed =
+    element instanceof HTMLTextAreaElement ||
+    (element instanceof HTMLInputElement && !notTyped.includes(element.type))
+  return typed && !element.readOnly && !element.disabled ? element : null
+}
+
+/**
+ * Editing commands change the field as typing does: at the caret, within its limits, with its
+ * events, and a number may stand half-typed ("12."), which setting the value would wipe.
+ */
+function edit(field: Field, command: 'insertText' | 'delete', text?: string) {
+  if (field.readOnly || field.disabled) return
+  if (document.activeElement !== field) field.focus()
+  document.execCommand(command, false, text)
+}
+
+export const typeText = (field: Field, text: string) => edit(field, 'insertText', text)
+
+export const deleteBackwards = (field: Field) => edit(field, 'delete')
+
+export function clearField(field: Field) {
+  if (!field.readOnly && !field.disabled) field.select()
+  edit(field, 'delete')
+}
+
+export function pressEnter(field: Field) {
+  for (const type of ['keydown', 'keyup']) {
+    field.dispatchEvent(new KeyboardEvent(type, { key: 'Enter', code: 'Enter', bubbles: true }))
+  }
+}
