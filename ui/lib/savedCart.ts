@@ -1,0 +1,41 @@
+import { emptyCart, type CartState } from './cart'
+
+const savedFields = [
+  'cartItems',
+  'currentTable',
+  'currentMember',
+  'guestCount',
+  'orderMode',
+  'discountRate',
+  'wipeZeroAmount',
+  'isFreeOrder',
+  'resumedOrderNo',
+  'resumedOrderId',
+  'resumedUpdatedAt',
+  'resumedOrderStatus',
+  'keptAmounts',
+] as const satisfies (keyof CartState)[]
+
+const oneDay = 24 * 60 * 60 * 1000
+
+/** The cart as text, for a reload or a restart of the till. */
+export const packCart = (cart: CartState, now = Date.now()): string =>
+  JSON.stringify({
+    ...Object.fromEntries(savedFields.map((field) => [field, cart[field]])),
+    timestamp: now,
+  })
+
+/** The saved cart, or null when it is older than a day or can't be read. */
+export function unpackCart(text: string, now = Date.now()): CartState | null {
+  try {
+    const saved = JSON.parse(text)
+    if (!Array.isArray(saved.cartItems) || !(now - saved.timestamp <= oneDay)) return null
+    const present = savedFields.filter((field) => saved[field] != null)
+    return {
+      ...emptyCart(),
+      ...Object.fromEntries(present.map((field) => [field, saved[field]])),
+    }
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,305 @@
+import { ElMessage } from 'element-plus'
+import { computed, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
+import { sameId } from '../../../common/id'
+import { dbQuery, dbRun } from '../../core/database'
+import { confirmAction } from '../../core/dialogs'
+import { canDeleteServedDish, canFreeOrder, hasPermission } from '../../core/permissions'
+import { emptyCart, type CartLine, type CartState, type ResumedOrder } from '../../lib/cart'
+import {
+  canRedo,
+  canUndo,
+  forgetOrderOfLines,
+  keepServed,
+  newHistory,
+  recordLines,
+  redoLines,
+  undoLines,
+} from '../../lib/cartHistory'
+import * as operations from '../../lib/cartOperations'
+import { loadCashierSettings } from '../../lib/cashierSettings'
+import { comboLines, readComboItems, refuseCombo } from '../../lib/comboLines'
+import type { Combo, Dish } from '../../lib/dishes'
+import { resumeOrder } from '../../lib/orders'
+import {
+  computeCouponBlockReasons,
+  meetsCouponThreshold,
+  priceCart,
+  type PricingRules,
+} from '../../lib/pricing'
+import {
+  loadMemberCoupons,
+  loadPointsDeductionConfig,
+  loadPromotions,
+  noPromotions,
+  type MemberCoupon,
+} from '../../lib/promotions'
+import { packCart, unpackCart } from '../../lib/savedCart'
+import type { SpecData } from '../../lib/specs'
+import { formatAmount } from '../../../common/money'
+
+const storageKey = 'cashier_cache'
+
+/** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
+export function useCart(onEdited: () => void = () => {}) {
+  const cart: CartState = reactive(emptyCart())
+  const rules = shallowReactive<PricingRules>({
+    ...noPromotions(),
+    pointsDeductionConfig: { enabled: false, ratio: 100 },
+  })
+  const memberCoupons = shallowRef<MemberCoupon[]>([])
+  const history = shallowReactive(newHistory())
+
+  const price = computed(() => priceCart(cart, rules))
+  const couponBlockReasons = computed(() =>
+    computeCouponBlockReasons({
+      coupons: memberCoupons.value,
+      eligibleAmount: price.value.marketingEligibleAmount,
+      matchedFullReduce: price.value.matchedFullReduce,
+      fullReduceTotalAmount: price.value.fullReduceTotalAmount,
+      orderDiscountRate: cart.discountRate,
+    }),
+  )
+
+  async function loadRules() {
+    const [promotions, pointsDeductionConfig] = await Promise.all([
+      loadPromotions(dbQuery),
+      loadPointsDeductionConfig(dbQuery),
+    ])
+    Object.assign(rules, promotions, pointsDeductionConfig && { pointsDeductionConfig })
+  }
+
+  let feeRun = 0
+  /** Wait for it before the fees are stored: the cart may have changed a moment ago. */
+  async function recomputeFees() {
+    const run = ++feeRun
+    const fees = await operations.computeCartFees(dbQuery, cart, price.value.originalAmount)
+    if (run === feeRun) cart.additionalFees = fees
+  }
+  watch(
+    () => [
+      cart.cartItems.length > 0,
+      price.value.originalAmount,
+      price.value.hasComboInCart,
+      cart.orderMode,
+      cart.guestCount,
+      cart.resumedOrderNo,
+    ],
+    recomputeFees,
+  )
+
+  watch(
+    cart,
+    () => {
+      const plain = toRaw(cart)
+      recordLines(history, plain.cartItems)
+      try {
+        localStorage.setItem(storageKey, packCart(plain))
+      } catch {
+        // A full storage only costs the copy.
+      }
+    },
+    { deep: true },
+  )
+
+  watch(
+    () => cart.currentMember,
+    async (member) => {
+      memberCoupons.value = []
+      const coupons = member && (await loadMemberCoupons(dbQuery, member.id))
+      if (coupons && cart.currentMember === member) memberCoupons.value = coupons
+    },
+  )
+
+  watch(
+    () =>
+      cart.selectedCoupon && !meetsCouponThreshold(cart.selectedCoupon, price.value.originalAmount),
+    (tooLittle) => {
+      if (!tooLittle || !cart.selectedCoupon) return
+      const { name, condition_amount } = cart.selectedCoupon
+      cart.selectedCoupon = null
+      ElMessage.warning(`未满${condition_amount}元，已取消优惠券「${name || '优惠券'}」`)
+    },
+  )
+
+  watch(
+    () => price.value.matchedFullGift?.id,
+    async () => {
+      const activity = price.value.matchedFullGift
+      const notice = await operations.applyFullGift(
+        dbQuery,
+        cart,
+        activity,
+        price.value.marketingEligibleAmount,
+        () => sameId(price.value.matchedFullGift?.id, activity?.id),
+      )
+      if (notice) ElMessage.success(notice)
+      onEdited()
+    },
+  )
+
+  function addDishToCart({ dish, specData }: { dish: Dish; specData: SpecData | null }) {
+    operations.addDish(cart, dish, specData)
+    onEdited()
+  }
+
+  async function addComboToCart(combo: Combo) {
+    const [items, settings] = await Promise.all([
+      readComboItems(dbQuery, combo.id),
+      loadCashierSettings(dbQuery),
+    ])
+    // A second tap while the dishes were being read must not sell the combo twice.
+    if (cart.cartItems.length) return
+    const refusal = refuseCombo(items, cart.cartItems, settings?.stock)
+    if (refusal) return void ElMessage.warning(refusal)
+    cart.cartItems.push(...comboLines(combo, items, `combo_${Date.now()}`))
+    ElMessage.success(`已添加套餐：${combo.name}`)
+    onEdited()
+  }
+
+  function addTempDish(dish: Pick<CartLine, 'name' | 'price' | 'quantity' | 'remark'>) {
+    operations.addTempDish(cart, dish)
+    onEdited()
+  }
+
+  function setLineQuantity(index: number, quantity: number) {
+    const refusal = operations.setQuantity(cart.cartItems[index], quantity, canDeleteServedDish())
+    if (refusal) ElMessage.warning(refusal)
+    else onEdited()
+  }
+
+  const increaseLineQuantity = (index: number) =>
+    setLineQuantity(index, cart.cartItems[index].quantity + 1)
+
+  async function decreaseLineQuantity(index: number) {
+    const line = cart.cartItems[index]
+    if (line.quantity > 1 || line.combo_group_id) setLineQuantity(index, line.quantity - 1)
+    else await removeCartLine(index)
+  }
+
+  async function removeCartLine(index: number) {
+    const line = cart.cartItems[index]
+    const lines = operations.linesRemovedWith(cart, line)
+    const served = lines.find(({ serving_status }) => serving_status === 1)
+    if (served) {
+      if (!canDeleteServedDish()) return void ElMessage.error(operations.needsServedRight)
+      const question = `"${served.name}"已上菜，确定要删除吗？`
+      if (!(await confirmAction(question, { title: '删除已上菜菜品' }))) return
+    }
+    if (line.combo_group_id) {
+      const question = `"${line.name}"属于套餐「${line.combo_name}」，删除将整组移除该套餐所有菜品。是否继续？`
+      if (!(await confirmAction(question, { title: '整组移除套餐', confirm: '整组移除' }))) return
+    }
+    operations.removeLines(cart, lines)
+    onEdited()
+  }
+
+  function toggleLineGift(index: number) {
+    if (!hasPermission('gift_dish')) return void ElMessage.error('您没有赠菜权限')
+    const line = cart.cartItems[index]
+    line.is_gift = line.is_gift ? 0 : 1
+    ElMessage.success(`${line.name} ${line.is_gift ? '已标记为赠送' : '已取消赠送'}`)
+    onEdited()
+  }
+
+  function applyItemDiscount({ index, discountRate }: { index: number; discountRate: number }) {
+    cart.cartItems[index].discount_rate = discountRate
+    ElMessage.success(`已设置单品${discountRate}折`)
+    onEdited()
+  }
+
+  async function toggleFreeOrder() {
+    if (!canFreeOrder()) return void ElMessage.error('您没有免单权限')
+    if (cart.isFreeOrder) {
+      cart.isFreeOrder = false
+      return void ElMessage.success('已取消免单')
+    }
+    const amount = formatAmount(price.value.originalAmount)
+    const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
+    if (!(await confirmAction(question, { title: '免单确认' }))) return
+    cart.isFreeOrder = true
+    ElMessage.success('已设置免单')
+  }
+
+  async function markLineServed(index: number) {
+    const line = cart.cartItems[index]
+    const id = line.order_item_id
+    if (id == null) return
+    if (!(await confirmAction(`确认将"${line.name}"标记为已上菜？`, { title: '确认上菜' }))) return
+    const reply = await dbRun(
+      'UPDATE order_items SET serving_status = 1 WHERE id = ? AND COALESCE(status, 0) <> 2',
+      [id],
+    )
+    if (!reply.success || !reply.data.changes) {
+      const reason = reply.success ? '该菜品已退或订单已变化，请重新取单' : reply.error
+      return void ElMessage.error(`上菜标记失败：${reason}`)
+    }
+    keepServed(history, id)
+    line.serving_status = 1
+    ElMessage.success('上菜成功')
+  }
+
+  function restoreLines(lines: CartLine[] | null, notice: string) {
+    if (!lines) return
+    cart.cartItems = lines
+    ElMessage.success(notice)
+    onEdited()
+  }
+
+  function resetCart() {
+    if (cart.resumedOrderNo) forgetOrderOfLines(history)
+    operations.resetCart(cart)
+  }
+
+  function applyResumedOrder(order: ResumedOrder) {
+    Object.assign(cart, resumeOrder(cart, order))
+    Object.assign(history, newHistory(toRaw(cart).cartItems))
+    ElMessage.success('取单成功')
+    onEdited()
+  }
+
+  function restoreCashierCache() {
+    const text = localStorage.getItem(storageKey)
+    if (text === null) return
+    const saved = unpackCart(text)
+    if (!saved) return localStorage.removeItem(storageKey)
+    Object.assign(cart, saved)
+    Object.assign(history, newHistory(saved.cartItems))
+    if (saved.cartItems.length) ElMessage.success('已恢复之前的收银数据')
+    onEdited()
+  }
+
+  return {
+    cart,
+    price,
+    rules,
+    memberCoupons,
+    couponBlockReasons,
+    canUndo: computed(() => canUndo(history)),
+    canRedo: computed(() => canRedo(history)),
+    loadRules,
+    recomputeFees,
+    addDishToCart,
+    addComboToCart,
+    addTempDish,
+    increaseLineQuantity,
+    decreaseLineQuantity,
+    setLineQuantity,
+    removeCartLine,
+    toggleLineGift,
+    applyItemDiscount,
+    toggleFreeOrder,
+    markLineServed,
+    applyMember: (member: Parameters<typeof operations.applyMember>[1]) =>
+      ElMessage.success(operations.applyMember(cart, member)),
+    clearMember: () => operations.clearMember(cart),
+    selectTable: (table: Parameters<typeof operations.selectTable>[1]) =>
+      ElMessage.success(operations.selectTable(cart, table)),
+    switchOrderMode: (mode: CartState['orderMode']) =>
+      ElMessage.success(operations.switchOrderMode(cart, mode)),
+    undo: () => restoreLines(undoLines(history), '已撤销'),
+    redo: () => restoreLines(redoLines(history), '已重做'),
+    resetCart,
+    applyResumedOrder,
+    restoreCashierCache,
+  }
+}
