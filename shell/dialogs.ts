@@ -201,6 +201,10 @@ function show({ program, args, env }: Command): Promise<string> {
   })
 }
 
+/** Whether a box reaches the screen; otherwise it goes to the console, and so to the log. */
+export const canShowBox = (): boolean =>
+  Boolean(onScreen() && boxCommand({ title: '', message: '' }))
+
 /** Blocks until the box is closed; works at any time, also before there is any window. */
 export function showErrorBox(title: string, detail: string): void {
   const command = onScreen() && boxCommand({ type: 'error', title, message: detail })

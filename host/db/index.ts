@@ -4,7 +4,9 @@ import type { GuardedStatement, SqlParams } from '../../common/sql'
 import { userDataDir } from '../../shell/paths'
 import { messageOf } from '../bridge/reply'
 import { openConnection, type Connection, type Row, type RunResult } from './connection'
+import { initialAdminPassword } from './initialPasswords'
 import { runMigrationsOn } from './migrations'
+import { hasTable } from './migrations/helpers'
 import { quickCheck } from './quickCheck'
 import { runGuarded } from './transaction'
 
@@ -35,6 +37,8 @@ export function init(): Connection {
         ? (sql: string) => console.log(`[DB-SQL] ${sql}`)
         : undefined
     db = openConnection(path, { trace })
+    // Shown now, because the first migration holds the database's lock.
+    if (!hasTable(db, 'employees')) initialAdminPassword()
     runMigrationsOn(db)
     console.log(`[DB] 数据库初始化完成: ${path}`)
     return db

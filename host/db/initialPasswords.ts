@@ -1,0 +1,37 @@
+import { createHash, randomInt } from 'node:crypto'
+import { canShowBox, showErrorBox } from '../../shell/dialogs'
+
+/** Sign-in refuses shorter passwords. */
+const setting = (name: string): string | undefined => {
+  const value = process.env[name] ?? ''
+  return value.length >= 6 ? value : undefined
+}
+
+let generated: string | undefined
+
+// Without the characters that are easily read as others.
+const alphabet = 'abcdefghijkmnpqrstuvwxyz23456789'
+
+function generate(): string {
+  const password = Array.from({ length: 12 }, () => alphabet[randomInt(alphabet.length)]).join('')
+  const title = '管理员初始密码'
+  const text = `账号：admin\n密码：${password}\n\n请记下此密码，它只显示这一次。首次登录后需要修改。`
+  if (canShowBox()) showErrorBox(title, text)
+  // Console lines would go to the log file.
+  else process.stdout.write(`${title}\n${text}\n`)
+  return password
+}
+
+/** The installation's password for "admin", or a random one that is shown once. */
+export const initialAdminPassword = (): string =>
+  setting('MENSARO_ADMIN_PASSWORD') ?? (generated ??= generate())
+
+/** The digest under which a seeded account keeps its password until the first sign-in. */
+export const plainDigest = (password: string): string =>
+  createHash('sha256').update(password).digest('hex')
+
+/** Digests of the initial passwords that this process knows. */
+export const initialPasswordDigests = (): string[] =>
+  [setting('MENSARO_ADMIN_PASSWORD') ?? generated, setting('MENSARO_CASHIER_PASSWORD')]
+    .filter((password) => password !== undefined)
+    .map(plainDigest)

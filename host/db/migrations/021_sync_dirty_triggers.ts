@@ -1,0 +1,25 @@
+import type { Connection } from '../connection'
+import {
+  attempt,
+  columnsOf,
+  createCleanTriggers,
+  createDirtyTriggers,
+  hasTable,
+  logOf,
+} from './helpers'
+import { firstSyncedTables } from './syncedTables'
+
+const log = logOf('021')
+
+export function up(db: Connection): void {
+  for (const table of firstSyncedTables) {
+    if (!hasTable(db, table) || !columnsOf(db, table).includes('local_modified')) {
+      log(`表 ${table} 不存在或缺少同步字段，跳过`)
+      continue
+    }
+    attempt(db, log, `✗ ${table} 触发器创建失败:`, () => {
+      createDirtyTriggers(db, table, { stamped: false })
+      createCleanTriggers(db, table)
+    })
+  }
+}

@@ -1,0 +1,56 @@
+import type { Connection } from '../connection'
+import {
+  addColumns,
+  change,
+  columnsOf,
+  createStampingTriggers,
+  hasTable,
+  logOf,
+  reported,
+  syncColumnsWithTime,
+} from './helpers'
+
+const log = logOf('026')
+
+const timedTables = [
+  'orders',
+  'member_gifts',
+  'points_exchange_records',
+  'order_item_refunds',
+  'order_item_additions',
+  'order_additional_fees',
+]
+
+export function up(db: Connection): void {
+  reported(log, '✗ updated_at 添加失败:', () => {
+    for (const table of timedTables) {
+      if (!hasTable(db, table)) {
+        log(`表 ${table} 不存在，跳过`)
+        continue
+      }
+      const present = columnsOf(db, table)
+      if (addColumns(db, log, table, { updated_at: 'DATETIME' }).length === 0) continue
+      const source = ['created_at', 'refund_time', 'add_time'].find((name) =>
+        present.includes(name),
+      )
+      // Marks every row for upload on purpose: head office has none of this history.
+      change(
+        db,
+        `UPDATE ${table} SET updated_at = COALESCE(${source ?? 'NULL'}, datetime('now', 'localtime'))
+          WHERE updated_at IS NULL`,
+      )
+    }
+  })
+
+  if (!hasTable(db, 'tables')) {
+    log('表 tables 不存在，跳过')
+    return
+  }
+  addColumns(db, log, 'tables', syncColumnsWithTime)
+  change(
+    db,
+    `UPDATE tables SET updated_at = COALESCE(created_at, datetime('now', 'localtime'))
+      WHERE updated_at IS NULL`,
+  )
+  createStampingTriggers(db, 'tables')
+}

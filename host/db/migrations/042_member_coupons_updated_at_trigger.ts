@@ -1,0 +1,7 @@
+import type { Connection } from '../connection'
+import { createDirtyTriggers } from './helpers'
+
+/** A coupon used here must carry a newer time than head office's copy. */
+export function up(db: Connection): void {
+  createDirtyTriggers(db, 'member_coupons', { stamped: true })
+}

@@ -1,0 +1,6 @@
+import type { Connection } from '../connection'
+import { createTombstoneTrigger } from './helpers'
+
+export function up(db: Connection): void {
+  createTombstoneTrigger(db, 'combo_packages', 'combo_package')
+}

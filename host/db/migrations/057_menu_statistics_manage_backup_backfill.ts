@@ -1,0 +1,16 @@
+import type { Connection } from '../connection'
+import { addToBucket, backfillPermissions, logOf } from './helpers'
+
+const log = logOf('057')
+
+export function up(db: Connection): void {
+  backfillPermissions(db, log, {
+    roles: ['老板', '店长'],
+    codes: ['menu_statistics', 'manage_backup'],
+    addToObject(permissions) {
+      addToBucket(permissions, 'menus', ['menu_statistics'])
+      addToBucket(permissions, 'system', ['manage_backup'])
+    },
+    leaveAll: true,
+  })
+}

@@ -1,0 +1,15 @@
+import type { Connection } from '../connection'
+import { addToBucket, backfillPermissions, logOf } from './helpers'
+
+const log = logOf('066')
+
+export function up(db: Connection): void {
+  backfillPermissions(db, log, {
+    roles: ['店长'],
+    codes: ['member_delete'],
+    addToObject(permissions) {
+      addToBucket(permissions, 'menus', ['member_delete'])
+    },
+    leaveAll: true,
+  })
+}
