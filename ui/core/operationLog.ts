@@ -1,25 +1,14 @@
 import type { Id } from '../../common/id'
 import { formatLocalDateTime } from '../../common/time'
+import { describeOperation, insertLogRow, type OperationLogRow } from '../lib/operationLogRow'
 import { operationTypeOf, type OperationType } from '../lib/operationType'
 import { dbRun } from './database'
 import { getCurrentOperatorId, getCurrentOperatorName } from './user'
 
-interface LogRow {
-  employeeId: Id | null
-  type: OperationType
-  module: string
-  action: string
-  details: string | null
-}
-
 /** A log entry that cannot be written never troubles the action that it tells of. */
-async function insert({ employeeId, type, module, action, details }: LogRow): Promise<void> {
-  await dbRun(
-    `INSERT INTO operation_logs
-       (employee_id, type, module, action, details, ip_address, created_at)
-     VALUES (?, ?, ?, ?, ?, '127.0.0.1', ?)`,
-    [employeeId, type, module, action, details, formatLocalDateTime(new Date())],
-  )
+async function insert(row: OperationLogRow): Promise<void> {
+  const { sql, params } = insertLogRow(row, formatLocalDateTime(new Date()))
+  await dbRun(sql, params)
 }
 
 /** Records what somebody did; operator and employee default to who is signed in. */
@@ -31,14 +20,12 @@ export function addLog(entry: {
   employeeId?: Id | null
   type?: OperationType
 }): Promise<void> {
-  const operator = entry.operator ?? getCurrentOperatorName()
-  const details = (entry.content ?? '') + (operator ? ` (操作员: ${operator})` : '')
   return insert({
     employeeId: entry.employeeId ?? getCurrentOperatorId(),
     type: entry.type || operationTypeOf(entry.action),
     module: entry.module,
     action: entry.action,
-    details: details || null,
+    details: describeOperation(entry.content ?? '', entry.operator ?? getCurrentOperatorName()),
   })
 }
 

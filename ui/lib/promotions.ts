@@ -131,6 +131,13 @@ function fallsOn(activity: MemberDayActivity, today: Date): boolean {
   return activity.day_type === 'monthly' && days.includes(today.getDate())
 }
 
+/** The full reductions of a moment, which stands there twice as local time text. */
+export const activeFullReductionsSql = `
+  SELECT * FROM full_reduce_activities
+  WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)
+    AND (end_time IS NULL OR end_time >= ?)
+  ORDER BY condition_amount DESC, id`
+
 /** Reads all promotions at once; a list whose read failed is left out of the result. */
 export async function loadPromotions(
   query: QueryRows,
@@ -140,15 +147,7 @@ export async function loadPromotions(
   const today = now.slice(0, 10)
   const time = now.slice(11, 16)
   const [fullReduce, timeDiscounts, secondHalf, memberDays, fullGifts] = await Promise.all([
-    read<FullReduceActivity>(
-      query,
-      '加载满减活动失败:',
-      `SELECT * FROM full_reduce_activities
-       WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)
-         AND (end_time IS NULL OR end_time >= ?)
-       ORDER BY condition_amount DESC, id`,
-      [now, now],
-    ),
+    read<FullReduceActivity>(query, '加载满减活动失败:', activeFullReductionsSql, [now, now]),
     read<TimeDiscount>(
       query,
       '加载限时折扣失败:',

@@ -1,0 +1,100 @@
+import type { GuardedStatement } from '../../../common/sql'
+import { couponNoAssignSql } from '../couponNumbers'
+import { insertInto, orderIdOf, updateRows } from '../sql'
+import { bookMemberMovement } from './member'
+import { presentMember, type FullGift, type Sale, type SaleMember } from './sale'
+
+export function couponStatements(sale: Sale): GuardedStatement[] {
+  if (!sale.selectedCoupon || !sale.member) return []
+  return [
+    {
+      ...updateRows(
+        'member_coupons',
+        { status: 1, used_at: sale.now, order_id: orderIdOf(sale.orderNo) },
+        {
+          sql: `id = ? AND status = 0 AND member_id = ?
+                AND (expire_at IS NULL OR expire_at = '' OR expire_at >= ?)`,
+          params: [sale.selectedCoupon.id, sale.member.id, sale.now],
+        },
+      ),
+      minChanges: 1,
+      errorMessage: '优惠券已被使用、已过期或不属于当前会员',
+    },
+  ]
+}
+
+/** Each coupon is numbered by the statement right behind its insert. */
+function issueCoupons(
+  memberId: SaleMember['id'],
+  { template, quantity, expireAt }: NonNullable<FullGift['coupon']>,
+): GuardedStatement[] {
+  const issue = insertInto('member_coupons', {
+    member_id: memberId,
+    coupon_id: template.id,
+    status: 0,
+    expire_at: expireAt,
+    coupon_name: template.name,
+    coupon_type: template.type,
+    discount_value: template.discount_value,
+    condition_amount: template.condition_amount,
+    stackable: template.stackable ?? 0,
+  })
+  return Array.from({ length: quantity }, () => [issue, { sql: couponNoAssignSql }]).flat()
+}
+
+function creditPoints(sale: Sale, gift: FullGift, memberId: SaleMember['id']): GuardedStatement[] {
+  const member = { sql: 'id = ?', params: [memberId] }
+  return [
+    {
+      ...updateRows(
+        'members',
+        { points: { sql: 'COALESCE(points, 0) + ?', params: [gift.points ?? 0] } },
+        member,
+      ),
+      minChanges: 1,
+      errorMessage: '满赠积分入账失败（会员不存在）',
+    },
+    {
+      ...bookMemberMovement(
+        sale,
+        {
+          type: 'gift',
+          amount: 0,
+          order_id: null,
+          remark: `满赠活动赠送积分-订单${sale.orderNo}（${gift.name}）`,
+        },
+        member,
+      ),
+      minChanges: 1,
+      errorMessage: '会员状态已变化（可能被删除），结账失败',
+    },
+  ]
+}
+
+const registerItem = (
+  sale: Sale,
+  activity: string,
+  memberId: SaleMember['id'],
+  { name, quantity }: NonNullable<FullGift['item']>,
+): GuardedStatement =>
+  insertInto('member_gifts', {
+    member_id: memberId,
+    gift_type: 'item',
+    gift_name: `${name}×${quantity}`,
+    gift_value: JSON.stringify({ gift_name: name, quantity }),
+    source: 'full_gift',
+    status: 0,
+    remark: `满赠活动「${activity}」-订单${sale.orderNo}`,
+    created_at: sale.now,
+  })
+
+export function fullGiftStatements(sale: Sale): GuardedStatement[] {
+  const member = presentMember(sale)
+  const gift = sale.fullGift
+  if (!member || !gift) return []
+  return [
+    ...(gift.coupon ? issueCoupons(member.id, gift.coupon) : []),
+    ...((gift.points ?? 0) > 0 ? creditPoints(sale, gift, member.id) : []),
+    ...(gift.item ? [registerItem(sale, gift.name, member.id, gift.item)] : []),
+  ]
+}

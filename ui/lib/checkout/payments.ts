@@ -1,0 +1,72 @@
+import { roundTo } from '../../../common/money'
+import type { GuardedStatement } from '../../../common/sql'
+import { insertInto, type SqlRow } from '../sql'
+import type { AppliedDeposit, OnlinePayment, Sale } from './sale'
+
+/** A payment record's number is its own key: booking the same movement again changes nothing. */
+const bookPayment = (sale: Sale, transactionNo: string, row: SqlRow): GuardedStatement =>
+  insertInto(
+    'payment_transactions',
+    {
+      transaction_no: transactionNo,
+      out_trade_no: transactionNo,
+      order_no: sale.orderNo,
+      status: 'success',
+      operator_id: sale.operatorId ?? 1,
+      ...row,
+    },
+    { sql: 'WHERE true ON CONFLICT (transaction_no) DO NOTHING' },
+  )
+
+const describePayment = ({ outTradeNo, platformOrderNo }: OnlinePayment) =>
+  JSON.stringify({ out_trade_no: outTradeNo, platform_order_no: platformOrderNo })
+
+function depositStatements(sale: Sale, deposit: AppliedDeposit): GuardedStatement[] {
+  const applied = roundTo(deposit.applied)
+  const excess = roundTo(deposit.excess)
+  if (applied <= 0 && excess <= 0) return []
+
+  const statements: GuardedStatement[] = [
+    {
+      sql: 'UPDATE table_reservations SET deposit_paid = 2 WHERE id = ? AND deposit_paid = 1',
+      params: [deposit.reservationId],
+      minChanges: 1,
+      errorMessage: '押金状态已变化（可能已退或已抵扣），请刷新后重新结账',
+    },
+  ]
+  if (applied > 0) {
+    statements.push(
+      bookPayment(sale, `DEPAPPLY${deposit.reservationId}`, {
+        pay_method: deposit.payMethod || 'deposit',
+        trade_type: 'deposit_apply',
+        amount: applied,
+        pay_time: sale.now,
+      }),
+    )
+  }
+  if (excess > 0) {
+    const refundNo = `DEPDIFF${deposit.reservationId}`
+    statements.push(
+      bookPayment(sale, refundNo, {
+        pay_method: deposit.payMethod || 'cash',
+        trade_type: 'deposit_refund',
+        amount: 0,
+        refund_amount: excess,
+        refund_no: refundNo,
+        refund_time: sale.now,
+      }),
+    )
+  }
+  return statements
+}
+
+export const paymentStatements = (sale: Sale): GuardedStatement[] => [
+  bookPayment(sale, `PAY${sale.orderNo}`, {
+    pay_method: sale.paymentMethod,
+    trade_type: 'pay',
+    amount: roundTo(sale.amountDue),
+    pay_time: sale.now,
+    extra_data: sale.onlinePayment ? describePayment(sale.onlinePayment) : null,
+  }),
+  ...(sale.deposit ? depositStatements(sale, sale.deposit) : []),
+]

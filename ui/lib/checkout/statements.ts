@@ -1,0 +1,46 @@
+import { roundTo } from '../../../common/money'
+import type { GuardedStatement } from '../../../common/sql'
+import { insertOrderLine, writeOrderFees } from '../orderRows'
+import { insertInto } from '../sql'
+import { releaseTableOfOrder } from '../tableStatus'
+import { couponStatements, fullGiftStatements } from './gifts'
+import { memberStatements, pointsStatements } from './member'
+import { orderStatements } from './order'
+import { paymentStatements } from './payments'
+import type { Sale } from './sale'
+import { stockStatements } from './stock'
+
+const served = 1
+
+const activityStatements = (sale: Sale): GuardedStatement[] =>
+  sale.activityAttribution.map((share) =>
+    insertInto('order_activities', {
+      order_no: sale.orderNo,
+      activity_type: share.activity_type,
+      activity_id: share.activity_id ?? null,
+      activity_name: share.activity_name ?? '',
+      discount_amount: roundTo(share.discount_amount),
+      detail: share.detail ?? null,
+      created_at: sale.now,
+    }),
+  )
+
+/**
+ * The one transaction that puts a sale into the books. What was read before and moves money or
+ * goods is tested again by the statement that relies on it. Later groups build on earlier ones:
+ * all of them find the order's row, the table is free once its order is completed, and stock is
+ * shared out over the lines written here.
+ */
+export const buildCheckoutStatements = (sale: Sale): GuardedStatement[] => [
+  ...orderStatements(sale),
+  ...paymentStatements(sale),
+  ...sale.cartItems.map((line) => insertOrderLine(sale.orderNo, line, served)),
+  releaseTableOfOrder(sale.orderNo),
+  ...memberStatements(sale),
+  ...pointsStatements(sale),
+  ...stockStatements(sale),
+  ...couponStatements(sale),
+  ...fullGiftStatements(sale),
+  ...writeOrderFees(sale.orderNo, sale.cartItems, sale.additionalFees),
+  ...activityStatements(sale),
+]

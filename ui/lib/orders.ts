@@ -1,0 +1,144 @@
+import type { Id } from '../../common/id'
+import { roundTo, toFen, toYuan } from '../../common/money'
+import type { GuardedStatement } from '../../common/sql'
+import { emptyCart, type CartState, type ResumedOrder } from './cart'
+import { takenMessage } from './checkout/order'
+import { orderDiscountFen } from './orderAmounts'
+import { deleteLiveLines, insertOrderLine, writeOrderFees } from './orderRows'
+import { priceCart, pricedCartKey, type PricingRules } from './pricing'
+import { insertInto, isOpenSql, updateRows, type SqlRow } from './sql'
+import { markTableOccupiedStatement, releaseTableOfOrder } from './tableStatus'
+
+/** Why the cart can't be placed or paid yet, or null. */
+export function findMissingChoice(cart: CartState): string | null {
+  if (!cart.cartItems.length) return '点菜单为空'
+  return cart.orderMode === 'dine_in' && !cart.currentTable ? '请先选择桌台' : null
+}
+
+/** Only the checkout takes a coupon or points, so that none is reduced and kept, or used twice. */
+export const withoutCheckoutReductions = (cart: CartState): CartState => ({
+  ...cart,
+  selectedCoupon: null,
+  pointsDeductionEnabled: false,
+})
+
+/** Told after placing or holding a cart that had one of them chosen. */
+export const postponedReductionNotice = (cart: CartState): string | null =>
+  cart.selectedCoupon || cart.pointsDeductionEnabled
+    ? '优惠券和积分抵扣在结账时使用，请在结账前重新选择'
+    : null
+
+export interface StoredCart {
+  cart: CartState
+  rules: PricingRules
+  /** The number of the order taken back, or a new one. */
+  orderNo: string
+  /** Local time text. */
+  now: string
+  operatorId: Id | null
+}
+
+function orderColumns({ cart, rules, now }: StoredCart, status: string): SqlRow {
+  const price = priceCart(withoutCheckoutReductions(cart), rules)
+  const discountRate = roundTo(cart.discountRate / 10, 3)
+  return {
+    table_id: cart.currentTable?.id ?? null,
+    member_id: cart.currentMember?.id ?? null,
+    guest_count: cart.guestCount,
+    original_amount: roundTo(price.originalAmount),
+    discount_rate: discountRate,
+    discount_amount: toYuan(orderDiscountFen(toFen(price.marketingEligibleAmount), discountRate)),
+    service_fee: roundTo(price.serviceFeeAmount),
+    wipe_zero_amount: roundTo(cart.wipeZeroAmount),
+    final_amount: roundTo(price.finalAmount),
+    status,
+    order_time: now,
+    updated_at: now,
+  }
+}
+
+function storeOrder(order: StoredCart, status: string, changedMessage: string): GuardedStatement[] {
+  const { cart, orderNo, operatorId } = order
+  const columns = orderColumns(order, status)
+  const lines = cart.cartItems.map((line) => insertOrderLine(orderNo, line))
+  if (!cart.resumedOrderNo) {
+    return [
+      insertInto('orders', {
+        order_no: orderNo,
+        ...columns,
+        operator_id: operatorId,
+        employee_id: operatorId,
+      }),
+      ...lines,
+      ...writeOrderFees(orderNo, cart.cartItems, cart.additionalFees),
+    ]
+  }
+  const known = cart.resumedUpdatedAt
+  return [
+    releaseTableOfOrder(orderNo, cart.currentTable?.id),
+    {
+      ...updateRows('orders', columns, {
+        sql: `order_no = ? AND ${isOpenSql} AND (? IS NULL OR updated_at = ?)`,
+        params: [orderNo, known, known],
+      }),
+      minChanges: 1,
+      errorMessage: changedMessage,
+    },
+    deleteLiveLines(orderNo),
+    ...lines,
+    // The fees stay at the rates with which the order was first placed.
+    ...writeOrderFees(orderNo, cart.cartItems, []),
+  ]
+}
+
+export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
+  ...storeOrder(order, 'confirmed', takenMessage),
+  ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
+]
+
+export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
+  storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表')
+
+/** The answer when the order was closed elsewhere: it stays, and the cart only lets go of it. */
+export const clearedTooLateMessage = '订单状态已变化（可能已结账），无法清空'
+
+export const clearOrderStatements = (orderNo: string): GuardedStatement[] => [
+  releaseTableOfOrder(orderNo),
+  {
+    sql: `DELETE FROM orders WHERE order_no = ? AND ${isOpenSql}`,
+    params: [orderNo],
+    minChanges: 1,
+    errorMessage: clearedTooLateMessage,
+  },
+  { sql: 'DELETE FROM order_items WHERE order_no = ?', params: [orderNo] },
+]
+
+/** What the kitchen is told when an order that it knows is cleared. */
+export const clearedOrderNotice = (cart: CartState) => ({
+  title: '删单通知',
+  lines: [
+    `桌台 ${cart.currentTable?.number ?? '外带'} 的订单已清空取消`,
+    `订单号：${cart.resumedOrderNo}`,
+    '如有已打印的厨房单请作废',
+  ],
+})
+
+/** Binds the cart to an open order. What belonged to the guest before goes. */
+export function resumeOrder(cart: CartState, order: ResumedOrder): void {
+  Object.assign(cart, emptyCart(), {
+    cartItems: order.items,
+    orderMode: order.table ? 'dine_in' : cart.orderMode,
+    currentTable: order.table,
+    currentMember: order.member,
+    guestCount: order.guestCount || 1,
+    discountRate: order.discountRate,
+    wipeZeroAmount: order.wipeZero,
+    resumedOrderNo: order.orderNo,
+    resumedOrderId: order.orderId,
+    resumedUpdatedAt: order.updatedAt ?? null,
+    resumedOrderStatus: order.orderStatus,
+  })
+  if (order.storedAmounts) {
+    cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
+  }
+}

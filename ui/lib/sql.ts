@@ -1,0 +1,56 @@
+import type { SqlParams, SqlValue } from '../../common/sql'
+
+/** A value that the database works out; its parameters stand in the order of its marks. */
+export interface SqlExpression {
+  sql: string
+  params?: SqlParams
+}
+
+/** Column names beside their values, so that no list of marks has to be counted. */
+export type SqlRow = Record<string, SqlValue | SqlExpression>
+
+const isExpression = (value: SqlValue | SqlExpression): value is SqlExpression =>
+  typeof value === 'object' && value !== null
+
+const textOf = (value: SqlValue | SqlExpression) => (isExpression(value) ? value.sql : '?')
+
+const paramsOf = (row: SqlRow): SqlParams =>
+  Object.values(row).flatMap((value) => (isExpression(value) ? (value.params ?? []) : [value]))
+
+/** With a source ("FROM members WHERE id = ?") one row is written for each that is found there. */
+export const insertInto = (table: string, row: SqlRow, source?: SqlExpression) => ({
+  sql: `INSERT INTO ${table} (${Object.keys(row).join(', ')})
+        SELECT ${Object.values(row).map(textOf).join(', ')} ${source?.sql ?? ''}`,
+  params: [...paramsOf(row), ...(source?.params ?? [])],
+})
+
+export const updateRows = (table: string, row: SqlRow, where: SqlExpression) => ({
+  sql: `UPDATE ${table}
+        SET ${Object.entries(row)
+          .map(([column, value]) => `${column} = ${textOf(value)}`)
+          .join(', ')}
+        WHERE ${where.sql}`,
+  params: [...paramsOf(row), ...(where.params ?? [])],
+})
+
+const rounded =
+  (places: number) =>
+  (column: string, change = '') =>
+    `ROUND(COALESCE(${column}, 0) ${change}, ${places})`
+
+/** A stored balance with its change ("- ?"); unrounded, ¥73.40 would not pay for ¥73.40. */
+export const moneySql = rounded(2)
+
+/** Stock and weighed quantities. */
+export const quantitySql = rounded(3)
+
+export const orderIdOf = (orderNo: string): SqlExpression => ({
+  sql: '(SELECT id FROM orders WHERE order_no = ?)',
+  params: [orderNo],
+})
+
+/** The condition on `orders` for those that are neither paid nor cancelled. */
+export const isOpenSql = `status IN ('pending', 'confirmed')`
+
+/** The condition on `order_items` for lines that were not returned. */
+export const isLiveLineSql = 'COALESCE(status, 0) <> 2'
