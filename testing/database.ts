@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { GuardedStatement } from '../common/sql'
+import type { GuardedStatement, QueryRows, SqlParams } from '../common/sql'
 import { close, init } from '../host/db'
 import { openConnection, type Connection } from '../host/db/connection'
 import { runMigrationsOn } from '../host/db/migrations'
@@ -33,6 +33,17 @@ export const migratedDatabase = (): Connection => openConnection(Buffer.from(mig
 /** Runs a list the way `db:transaction` does. */
 export const runStatements = (db: Connection, statements: GuardedStatement[]): void =>
   runGuarded(db, statements)
+
+/** The pages' `dbQuery` over a test's database. */
+export const queryRowsOf =
+  (db: Connection): QueryRows =>
+  async <Row>(sql: string, params: SqlParams = []) => {
+    try {
+      return { success: true, data: db.prepare(sql).all<Row>(...params) }
+    } catch (error) {
+      return { success: false, error: String(error) }
+    }
+  }
 
 /**
  * A new store in a temporary data folder, opened as the host's own database, for tests of code
