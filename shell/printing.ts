@@ -36,6 +36,8 @@ export interface PrintJob {
   dpi?: number
   /** Ends the job early and closes its page. */
   signal?: AbortSignal
+  /** The page is made meanwhile, but goes to the printer only once this has succeeded. */
+  permission?: Promise<void>
 }
 
 const windowsPrinters = `
@@ -93,7 +95,10 @@ async function sendToPrinter(pdf: string, name: string, job: PrintJob): Promise<
     `printer-resolution=${dpi}dpi`,
     'print-scaling=none',
   ].flatMap((option) => ['-o', option])
-  await run('lp', ['-d', name, '-n', String(copies), ...options, '--', pdf], { signal })
+  const args = ['-d', name, '-n', String(copies), ...options, '--', pdf]
+  await run('lp', args, { signal }).catch((error) => {
+    throw error.stderr ? new Error(error.stderr.trim()) : error
+  })
 }
 
 /**
@@ -121,6 +126,7 @@ async function printInBrowser(html: string, job: PrintJob, folder: string): Prom
     `--user-data-dir=${join(folder, 'browser')}`,
     '--host-resolver-rules=MAP * ~NOTFOUND',
     '--no-first-run',
+    '--test-type',
     '--no-default-browser-check',
     // The browser's sandbox refuses to run as the system's administrator.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -128,7 +134,10 @@ async function printInBrowser(html: string, job: PrintJob, folder: string): Prom
   const { printerName, pageSize, signal } = job
   if (!printerName) {
     if (!hasDisplay()) throw new Error('没有显示器，无法打开打印对话框')
-    await writeFile(page, printable(html, pageSize, 'onload = () => { print(); close() }'))
+    await writeFile(
+      page,
+      printable(html, pageSize, 'onload = () => setTimeout(() => { print(); close() })'),
+    )
     await run(browser, [...args, '--disable-print-preview', `--app=${pathToFileURL(page)}`], {
       signal,
     })
@@ -141,6 +150,8 @@ async function printInBrowser(html: string, job: PrintJob, folder: string): Prom
     pageProcesses.emit('gone', { reason: 'crashed', exitCode: 1 })
     throw new Error('打印页面崩溃')
   }
+  await job.permission
+  signal?.throwIfAborted()
   await sendToPrinter(pdf, printerName, job)
 }
 

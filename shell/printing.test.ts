@@ -1,0 +1,84 @@
+import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { parsePrinters, printHtml } from './printing'
+
+test('reads names, states and the default from the printer list', () => {
+  const list = `printer POS80 is idle.  enabled since Sat Dec 26 05:51:54 2026
+\tForm mounted:
+\tDescription: 前台 收据打印机
+printer 标签 disabled since Sat Dec 26 05:51:54 2026 -
+\tPaused
+\tDescription:${' '}
+printer K1 now printing K1-7.  enabled since Sat Dec 26 05:51:54 2026
+\tDescription: printer in the kitchen
+system default destination: POS80
+`
+  expect(
+    parsePrinters(list).map(({ name, displayName, status, isDefault }) => [
+      name,
+      displayName,
+      status,
+      isDefault,
+    ]),
+  ).toEqual([
+    ['POS80', '前台 收据打印机', 0, true],
+    ['标签', '标签', 1, false],
+    ['K1', 'printer in the kitchen', 0, false],
+  ])
+  expect(parsePrinters('no system default destination\n')).toEqual([])
+})
+
+/** Stands in for the system's print command: keeps the document and the arguments. */
+function fakeLp(script: string): string {
+  const folder = mkdtempSync(join(tmpdir(), 'mensaro-lp-'))
+  writeFileSync(join(folder, 'lp'), `#!/bin/sh\ncd ${folder}\n${script}\n`)
+  chmodSync(join(folder, 'lp'), 0o755)
+  vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  return folder
+}
+
+test.runIf(process.platform === 'linux')(
+  'prints one page of the paper size, without scripts and network',
+  async () => {
+    const folder = fakeLp('echo "$@" > arguments; for pdf; do :; done; cp "$pdf" page.pdf')
+    const requests: unknown[] = []
+    const server = createServer((request, response) => {
+      requests.push(request.url)
+      response.end()
+    }).listen(0, '127.0.0.1')
+    await new Promise((resolve) => server.once('listening', resolve))
+    onTestFinished(() => void server.close())
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+    const html = `<!DOCTYPE html><html><head><style>@page { size: A4; margin: 2cm }</style></head>
+      <body><img src="${address}/logo"><script>fetch('${address}/script')</script>
+      <script>document.body.innerHTML = '<p style="break-after: page">1</p>2'</script></body></html>`
+    await printHtml(html, {
+      printerName: '标签 1',
+      pageSize: { width: 40_000, height: 30_000 },
+      copies: 2,
+    })
+
+    const pdf = readFileSync(join(folder, 'page.pdf'), 'latin1')
+    const box = /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(pdf)!
+    expect(box.slice(1).map((points) => Math.round((Number(points) / 72) * 25.4))).toEqual([40, 30])
+    expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(1)
+    expect(requests).toEqual([])
+    expect(readFileSync(join(folder, 'arguments'), 'utf8')).toMatch(
+      /^-d 标签 1 -n 2 -o media=Custom\.40x30mm /,
+    )
+  },
+)
+
+test.runIf(process.platform === 'linux')('tells why the printer refused', async () => {
+  fakeLp('echo "lp: The printer or class does not exist." >&2; exit 1')
+  const job = { printerName: 'K1', pageSize: { width: 80_000, height: 300_000 } }
+  await expect(printHtml('<p>1', job)).rejects.toThrow(
+    /^lp: The printer or class does not exist\.$/,
+  )
+})
