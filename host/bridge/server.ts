@@ -1,0 +1,140 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { readFileSync } from 'node:fs'
+import type { Server } from 'node:http'
+import { join } from 'node:path'
+import { WebSocketServer, type RawData, type WebSocket } from 'ws'
+import { browserVersions } from '../../shell/browser'
+import { appDir, appVersion } from '../../shell/build'
+import { BRIDGE_ADDRESS, isFromOurPage } from '../../shell/pages'
+import type { AppWindow } from '../../shell/windows'
+import type { EventChannel, Events } from './events'
+import { messageOf } from './reply'
+import { decode, encode } from './wire'
+
+type Handler = (...args: never[]) => unknown
+
+interface Served {
+  requests: Record<string, Handler>
+  /** One-way messages from pages. */
+  notices: Record<string, () => void>
+}
+
+interface Line {
+  window: AppWindow
+  socket?: WebSocket
+  /** Sent while the page was still connecting. */
+  waiting: (string | Uint8Array)[]
+}
+
+const HELLO_WITHIN = 10_000
+const MOST_WAITING = 100
+
+const lines = new Map<string, Line>()
+const caller = new AsyncLocalStorage<AppWindow>()
+
+/** The window whose request is being handled. */
+export const callingWindow = (): AppWindow | undefined => caller.getStore()
+
+type Payload<C extends EventChannel> = Events[C] extends void ? [] : [payload: Events[C]]
+
+function deliver(line: Line | undefined, message: string | Uint8Array): void {
+  if (!line) return
+  if (line.socket?.readyState === line.socket?.OPEN && line.socket) line.socket.send(message)
+  else if (line.waiting.length < MOST_WAITING) line.waiting.push(message)
+}
+
+export function sendTo<C extends EventChannel>(
+  window: AppWindow | null | undefined,
+  channel: C,
+  ...payload: Payload<C>
+): void {
+  if (window) deliver(lines.get(window.secret), encode([0, channel, ...payload]))
+}
+
+export function sendToAll<C extends EventChannel>(channel: C, ...payload: Payload<C>): void {
+  const message = encode([0, channel, ...payload])
+  for (const line of lines.values()) deliver(line, message)
+}
+
+async function answer(
+  { window, socket }: Line,
+  served: Served,
+  [id, channel, ...args]: unknown[],
+): Promise<void> {
+  if (id === 0) {
+    if (Object.hasOwn(served.notices, String(channel))) served.notices[String(channel)]()
+    return
+  }
+  let reply: string | Uint8Array
+  try {
+    if (!Object.hasOwn(served.requests, String(channel)))
+      throw new Error(`No handler for channel: ${channel}`)
+    const handler = served.requests[String(channel)]
+    reply = encode([id, true, await caller.run(window, () => handler(...(args as never[])))])
+  } catch (error) {
+    reply = encode([id, false, messageOf(error)])
+  }
+  // A page that has gone meanwhile no longer wants to know.
+  if (socket?.readyState === socket?.OPEN) socket?.send(reply)
+}
+
+const textOf = (data: RawData): Uint8Array => {
+  const { buffer, byteOffset, length } = data as Buffer
+  return new Uint8Array(buffer, byteOffset, length)
+}
+
+function welcome(socket: WebSocket, served: Served): void {
+  let line: Line | undefined
+  const refuse = () => socket.close(1008)
+  const late = setTimeout(refuse, HELLO_WITHIN)
+  socket.on('error', () => {})
+  socket.on('close', () => clearTimeout(late))
+  socket.on('message', (data, isBinary) => {
+    if (line) {
+      let message: unknown[]
+      try {
+        message = decode(isBinary ? textOf(data) : String(data))
+      } catch {
+        return refuse()
+      }
+      answer({ ...line, socket }, served, message).catch((error: unknown) =>
+        console.error('处理页面请求失败:', error),
+      )
+      return
+    }
+    clearTimeout(late)
+    line = lines.get(String(data))
+    if (!line) return refuse()
+    line.socket = socket
+    for (const message of line.waiting.splice(0)) socket.send(message)
+  })
+}
+
+/** Answers the windows that were given the bridge, and nobody else who finds the port. */
+export function serveBridge(server: Server, served: Served): void {
+  const sockets = new WebSocketServer({ noServer: true })
+  server.on('upgrade', (request, socket, head) => {
+    socket.on('error', () => {})
+    if (!isFromOurPage(request)) return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
+    sockets.handleUpgrade(request, socket, head, (connected) => welcome(connected, served))
+  })
+}
+
+let script: string | undefined
+
+/** Gives a window's later pages the object `window.mensaro`. */
+export async function giveBridge(window: AppWindow): Promise<void> {
+  lines.set(window.secret, { window, waiting: [] })
+  window.once('closed', () => lines.delete(window.secret))
+  script ??= readFileSync(join(appDir, 'dist/bridge/client.js'), 'utf8')
+  const facts = {
+    address: BRIDGE_ADDRESS,
+    secret: window.secret,
+    process: {
+      platform: process.platform,
+      arch: process.arch,
+      versions: { node: process.versions.node, shell: appVersion, ...(await browserVersions()) },
+    },
+  }
+  window.inject(`{const mensaroWindow=${JSON.stringify(facts)};${script}}`)
+}

@@ -1,0 +1,85 @@
+import { join } from 'node:path'
+import { isPackaged } from '../../shell/build'
+import { showErrorBox } from '../../shell/dialogs'
+import { userDataDir } from '../../shell/paths'
+import { closeAppLog } from './app-log'
+
+const debug = !isPackaged || process.env.MENSARO_DEBUG === 'true'
+
+/** A line about start-up and windows, for those who look for a fault there. */
+export function debugLog(...values: unknown[]): void {
+  if (debug) console.log(...values)
+}
+
+export function safeConsoleError(...values: unknown[]): void {
+  try {
+    console.error(...values)
+  } catch {
+    // A till that cannot write its log still has to end in order.
+  }
+}
+
+function messageOf(error: unknown): string {
+  try {
+    return (error instanceof Error && error.message) || String(error)
+  } catch {
+    return '未知错误'
+  }
+}
+
+const stackOf = (error: unknown) => (error instanceof Error ? error.stack : undefined)
+
+/** Ends the process once the other listeners of the same failure have had their turn. */
+export function fatalExit(code = 1): void {
+  closeAppLog()
+  setImmediate(() => process.exit(code))
+}
+
+export function showFatalAndExit(title: string, detail: string): void {
+  safeConsoleError('=== Initialization Error ===')
+  safeConsoleError(detail)
+  try {
+    showErrorBox(title, detail)
+  } catch (error) {
+    safeConsoleError('错误弹窗显示失败:', error)
+  }
+  fatalExit(1)
+}
+
+const TITLE = '软件启动失败'
+
+const detailOf = (sentence: string, error: unknown) =>
+  [
+    sentence,
+    '',
+    `错误信息：${messageOf(error)}`,
+    '',
+    `日志文件：${join(userDataDir(), 'app.log')}`,
+    '请联系技术支持并提供上述日志文件。',
+  ].join('\n')
+
+/** Ends a start-up that cannot go on. */
+export function failStart(error: unknown): void {
+  const line = '===================================='
+  for (const values of [
+    [line],
+    ['=== Initialization Error ==='],
+    [line],
+    ['Error:', error],
+    ['Stack:', stackOf(error)],
+    [line],
+  ])
+    safeConsoleError(...values)
+  showFatalAndExit(TITLE, detailOf('软件初始化失败，无法继续运行。', error))
+}
+
+process.on('uncaughtException', (error) => {
+  safeConsoleError('未捕获异常:', stackOf(error) ?? messageOf(error))
+  showFatalAndExit(TITLE, detailOf('软件发生未处理的错误，无法继续运行。', error))
+})
+process.on('unhandledRejection', (reason) => {
+  safeConsoleError('未处理的 Promise 拒绝:', reason)
+})
+// A closed terminal must not end the till.
+process.stdout.on('error', () => {})
+process.stderr.on('error', () => {})

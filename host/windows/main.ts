@@ -1,0 +1,67 @@
+import { pagesOrigin, fromDevServer } from '../../shell/pages'
+import { displays, openWindow, type AppWindow, type Bounds } from '../../shell/windows'
+import { giveBridge } from '../bridge/server'
+import { debugLog } from '../utils/fatal'
+
+const MIN_WIDTH = 1200
+const MIN_HEIGHT = 700
+const SHOW_WITHIN = 3000
+
+let mainWindow: AppWindow | undefined
+
+export const getMainWindow = (): AppWindow | undefined => mainWindow
+
+export const pageAddress = (route = ''): string => `${pagesOrigin}/ui/${route && `#${route}`}`
+
+/** The middle of the work area; the place comes from the computed size, before the least size. */
+export function mainWindowBounds(workArea: { width: number; height: number }): Bounds {
+  const width = Math.min(1400, workArea.width - 100)
+  const height = Math.min(900, workArea.height - 100)
+  return {
+    x: Math.floor((workArea.width - width) / 2),
+    y: Math.floor((workArea.height - height) / 2),
+    width: Math.max(width, MIN_WIDTH),
+    height: Math.max(height, MIN_HEIGHT),
+  }
+}
+
+export async function createWindow(): Promise<AppWindow> {
+  const window = await openWindow()
+  mainWindow = window
+  await giveBridge(window)
+  const display = (await displays()).find(({ primary }) => primary)
+  debugLog('[Window] Screen:', display)
+  const bounds = mainWindowBounds(display?.workArea ?? { width: 1500, height: 1000 })
+  debugLog('[Window] Bounds:', bounds)
+  window.place(bounds)
+
+  const showMaximised = () => window.show('maximized')
+  window.once('ready', () => {
+    debugLog('Window ready to show')
+    showMaximised()
+  })
+  window.on('loaded', () => {
+    debugLog('[WebContents] did-finish-load')
+    if (!window.isVisible) showMaximised()
+  })
+  window.on('failed', ({ code, description, address, mainFrame }) => {
+    console.error('[WebContents] did-fail-load:')
+    console.error('  Error code:', code)
+    console.error('  Error description:', description)
+    console.error('  Validated URL:', address)
+    console.error('  Is main frame:', mainFrame)
+    if (!window.isVisible) window.show()
+  })
+  const guard = setTimeout(() => {
+    if (window.isVisible) return
+    console.warn('Window not shown after 3s, forcing show')
+    window.show()
+  }, SHOW_WITHIN)
+  window.once('closed', () => {
+    clearTimeout(guard)
+    if (mainWindow === window) mainWindow = undefined
+  })
+  if (fromDevServer) console.log('Loading pages from the development server:', pagesOrigin)
+  await window.load(pageAddress())
+  return window
+}

@@ -1,0 +1,311 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import { findBrowser } from './browser-path.js'
+import { hasDisplay } from './display'
+import { userDataDir } from './paths'
+
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+
+/** One page of the browser, driven over the debugging pipe. */
+export interface Page {
+  id: string
+  send<T extends keyof Commands>(
+    method: T,
+    params?: Commands[T]['paramsType'][0],
+  ): Promise<Commands[T]['returnType']>
+  on<T extends keyof Events>(event: T, listener: (params: Events[T][0]) => void): void
+}
+
+interface Message {
+  id?: number
+  method?: string
+  params?: unknown
+  sessionId?: string
+  result?: unknown
+  error?: { message: string }
+}
+
+interface Call {
+  method: string
+  resolve(result: never): void
+  reject(error: Error): void
+}
+
+interface Browser {
+  process: ChildProcess
+  send: Page['send']
+  exited: Promise<number | null>
+}
+
+interface BrowserEvents {
+  started: []
+  pageCrashed: [id: string, details: { reason: string; exitCode: number }]
+  pageClosed: [id: string]
+  /** The browser ended by itself, with all its pages. */
+  crashed: [exitCode: number]
+  /** Somebody opened a page that the host did not ask for; it is closed again at once. */
+  uninvited: []
+  downloadStarted: [Events['Browser.downloadWillBegin'][0]]
+  downloadProgress: [Events['Browser.downloadProgress'][0]]
+}
+
+export const browserEvents = new EventEmitter<BrowserEvents>()
+
+const OPEN_TIMEOUT = 20_000
+const profileDir = () => join(userDataDir(), 'browser')
+
+/** The program's common arguments; a window's secret must never stand among them. */
+function browserArguments(pagesPort: number): string[] {
+  const debuggingPort = process.env.MENSARO_DEVTOOLS_PORT
+  return [
+    `--user-data-dir=${profileDir()}`,
+    `--host-resolver-rules=MAP mensaro.localhost:80 127.0.0.1:${pagesPort}`,
+    '--lang=zh-CN',
+    // Windows start where nobody sees them, and are shown once their page has something to show.
+    '--window-position=-10000,-10000',
+    '--block-new-web-contents',
+    '--disable-pinch',
+    '--overscroll-history-navigation=0',
+    '--autoplay-policy=no-user-gesture-required',
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-extensions',
+    '--disable-sync',
+    '--disable-features=Translate,GlobalMediaControls',
+    '--password-store=basic',
+    '--test-type',
+    ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
+    // The browser's sandbox refuses to run as the system's administrator.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+}
+
+/** A till has its own sign-in, so the browser must not offer to keep passwords and addresses. */
+function prepareProfile(): void {
+  const folder = join(profileDir(), 'Default')
+  mkdirSync(folder, { recursive: true })
+  const preferences = {
+    credentials_enable_service: false,
+    profile: { password_manager_enabled: false },
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+  }
+  try {
+    writeFileSync(join(folder, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' })
+  } catch {
+    // The profile has its preferences since its first start.
+  }
+}
+
+let pagesPort = 0
+let running: Browser | undefined
+const sessions = new Map<string, { id: string; events: EventEmitter }>()
+const expected = new Map<string, (page: Page) => void>()
+
+/** Where the browser finds our pages; told once, before the first window. */
+export const usePagesPort = (port: number): void => void (pagesPort = port)
+
+function program(): string {
+  const path = findBrowser()
+  if (!path)
+    throw new Error('未找到浏览器，请安装 Google Chrome、Microsoft Edge 或 Chromium 后重试')
+  return path
+}
+
+function launch(startAddress: string): Browser {
+  prepareProfile()
+  const child = spawn(
+    program(),
+    [
+      ...browserArguments(pagesPort),
+      '--remote-debugging-pipe',
+      ...(hasDisplay() ? [`--app=${startAddress}`] : ['--headless', '--no-startup-window']),
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  )
+  const [, , , commands, answers] = child.stdio as unknown as [null, null, null, Writable, Readable]
+  const calls = new Map<number, Call>()
+  let lastId = 0
+
+  const sendTo =
+    (sessionId?: string): Page['send'] =>
+    (method, params) =>
+      new Promise((resolve, reject) => {
+        if (running !== browser) return reject(new Error('浏览器已关闭'))
+        lastId += 1
+        calls.set(lastId, { method, resolve, reject })
+        commands.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`)
+      })
+
+  const receive = (message: Message) => {
+    if (message.id !== undefined) {
+      const call = calls.get(message.id)
+      calls.delete(message.id)
+      if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`))
+      else call?.resolve(message.result as never)
+    } else if (message.sessionId) {
+      sessions.get(message.sessionId)?.events.emit(message.method!, message.params)
+    } else {
+      receiveFromBrowser(message.method!, message.params, sendTo)
+    }
+  }
+
+  const parts: Buffer[] = []
+  answers.on('data', (chunk: Buffer) => {
+    let start = 0
+    for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+      parts.push(chunk.subarray(start, end))
+      const text = Buffer.concat(parts).toString()
+      parts.length = 0
+      start = end + 1
+      receive(JSON.parse(text))
+    }
+    if (start < chunk.length) parts.push(chunk.subarray(start))
+  })
+  // The end of the process is what counts; a broken pipe only announces it.
+  commands.on('error', () => {})
+  answers.on('error', () => {})
+
+  const exited = new Promise<number | null>((resolve) => {
+    const end = () => {
+      resolve(child.exitCode)
+      if (running !== browser) return
+      running = undefined
+      for (const { reject } of calls.values()) reject(new Error('浏览器已关闭'))
+      const lost = [...sessions.values()]
+      sessions.clear()
+      if (child.exitCode !== 0 && lost.length) browserEvents.emit('crashed', child.exitCode ?? -1)
+      for (const { id } of lost) browserEvents.emit('pageClosed', id)
+    }
+    child.once('exit', end)
+    child.once('error', end)
+  })
+  const browser: Browser = { process: child, send: sendTo(), exited }
+  return browser
+}
+
+function receiveFromBrowser(
+  method: string,
+  params: unknown,
+  sendTo: (sessionId: string) => Page['send'],
+): void {
+  if (method === 'Target.attachedToTarget') {
+    const { sessionId, targetInfo } = params as Events['Target.attachedToTarget'][0]
+    const send = sendTo(sessionId)
+    const opened = expected.get(targetInfo.url)
+    if (!opened) {
+      send('Page.close').catch(() => {})
+      browserEvents.emit('uninvited')
+      return
+    }
+    expected.delete(targetInfo.url)
+    const events = new EventEmitter()
+    sessions.set(sessionId, { id: targetInfo.targetId, events })
+    opened({ id: targetInfo.targetId, send, on: (event, listener) => events.on(event, listener) })
+  } else if (method === 'Target.detachedFromTarget') {
+    const { sessionId } = params as Events['Target.detachedFromTarget'][0]
+    const session = sessions.get(sessionId)
+    if (session && sessions.delete(sessionId)) browserEvents.emit('pageClosed', session.id)
+  } else if (method === 'Target.targetCrashed') {
+    const { targetId, status, errorCode } = params as Events['Target.targetCrashed'][0]
+    browserEvents.emit('pageCrashed', targetId, { reason: status, exitCode: errorCode })
+  } else if (method === 'Browser.downloadWillBegin') {
+    browserEvents.emit('downloadStarted', params as Events['Browser.downloadWillBegin'][0])
+  } else if (method === 'Browser.downloadProgress') {
+    browserEvents.emit('downloadProgress', params as Events['Browser.downloadProgress'][0])
+  }
+}
+
+async function attachTo(browser: Browser): Promise<void> {
+  const filter = [{ type: 'page' }, { exclude: true }]
+  await browser.send('Target.setDiscoverTargets', { discover: true, filter })
+  await browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter,
+  })
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/**
+ * The browser, started if need be. One that is still closing keeps the profile, takes the new start
+ * for its own and the new process ends well; hence the second tries.
+ */
+async function startedWith(address: string): Promise<{ browser: Browser; started: boolean }> {
+  if (running) return { browser: running, started: false }
+  for (const deadline = Date.now() + OPEN_TIMEOUT; ; await pause(200)) {
+    const browser = launch(address)
+    running = browser
+    try {
+      await attachTo(browser)
+      browserEvents.emit('started')
+      return { browser, started: true }
+    } catch {
+      const code = await browser.exited
+      if (code !== 0 || Date.now() > deadline) throw new Error(`浏览器无法启动（退出码 ${code}）`)
+    }
+  }
+}
+
+let opening: Promise<unknown> = Promise.resolve()
+let lastPage = 0
+
+/** Opens a window with an empty page, out of sight. */
+export function openPage(): Promise<Page> {
+  const page = opening.then(openNow)
+  opening = page.catch(() => {})
+  return page
+}
+
+async function openNow(): Promise<Page> {
+  lastPage += 1
+  const address = `data:text/html,${lastPage}`
+  const attached = new Promise<Page>((resolve, reject) => {
+    expected.set(address, resolve)
+    setTimeout(() => {
+      if (expected.delete(address)) reject(new Error('窗口无法打开'))
+    }, OPEN_TIMEOUT).unref()
+  })
+  attached.catch(() => {})
+  const { browser, started } = await startedWith(address)
+  if (!hasDisplay()) {
+    await browser.send('Target.createTarget', { url: address, newWindow: true })
+  } else if (!started) {
+    spawn(program(), [...browserArguments(pagesPort), `--app=${address}`], { stdio: 'ignore' }).on(
+      'error',
+      () => {},
+    )
+  }
+  return attached
+}
+
+/** What the browser says of itself, for the pages and the log. */
+export async function browserVersions(): Promise<{ chrome: string; v8: string }> {
+  const { product = '', jsVersion = '' } = (await running?.send('Browser.getVersion')) ?? {}
+  return { chrome: product.replace(/^.*\//, ''), v8: jsVersion }
+}
+
+export const sendToBrowser: Page['send'] = (method, params) =>
+  running ? running.send(method, params) : Promise.reject(new Error('浏览器已关闭'))
+
+/** Closes the browser with everything in it, and waits for its end so that the next can start. */
+export async function closeBrowser(): Promise<void> {
+  const browser = running
+  if (!browser) return
+  browser.send('Browser.close').catch(() => {})
+  const late = setTimeout(() => browser.process.kill('SIGKILL'), 5000)
+  await browser.exited
+  clearTimeout(late)
+}

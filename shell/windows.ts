@@ -1,0 +1,220 @@
+import { randomBytes } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import { app } from './app'
+import { browserEvents, openPage, sendToBrowser, type Page } from './browser'
+import { pageProcesses, type PageGone } from './page-gone'
+import { pagesOrigin } from './pages'
+
+export interface Bounds {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface Display {
+  id: string
+  name: string
+  primary: boolean
+  bounds: Bounds
+  /** The bounds without task bars and docks. */
+  workArea: Bounds
+}
+
+export interface LoadFailure {
+  code: string
+  description: string
+  address: string
+  mainFrame: boolean
+}
+
+export interface ConsoleMessage {
+  level: 'VERBOSE' | 'INFO' | 'WARNING' | 'ERROR' | 'LOG'
+  text: string
+  source?: string
+  line?: number
+}
+
+interface WindowEvents {
+  /** The page has painted something for the first time, and can be shown without a flash. */
+  ready: []
+  loading: []
+  navigating: [{ address: string; inPlace: boolean; mainFrame: boolean }]
+  domReady: []
+  loaded: []
+  failed: [LoadFailure]
+  gone: [PageGone]
+  closed: []
+}
+
+const windows = new Map<string, AppWindow>()
+let heldOpen = 0
+
+export const openWindows = (): AppWindow[] => [...windows.values()]
+
+function announceAllClosed(): void {
+  if (windows.size === 0 && heldOpen === 0) app.emit('allClosed')
+}
+
+/** Counts as an open window while the work runs, so that the last receipt is still printed. */
+export async function keepOpenWhile<T>(work: Promise<T>): Promise<T> {
+  heldOpen += 1
+  try {
+    return await work
+  } finally {
+    heldOpen -= 1
+    announceAllClosed()
+  }
+}
+
+function reportGone(window: AppWindow, details: PageGone): void {
+  window.emit('gone', details)
+  pageProcesses.emit('gone', details)
+}
+
+/** A window of the application: out of sight until it is shown. */
+export class AppWindow extends EventEmitter<WindowEvents> {
+  /** Proves to the host that a request comes from this window. */
+  readonly secret = randomBytes(24).toString('base64url')
+  isVisible = false
+  isClosed = false
+  private bounds: Bounds | undefined
+  private document = ''
+  private painted = false
+
+  constructor(readonly page: Page) {
+    super()
+    windows.set(page.id, this)
+    page.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
+      this.emit('navigating', {
+        address: url,
+        inPlace: navigationType === 'sameDocument',
+        mainFrame: frameId === page.id,
+      }),
+    )
+    page.on('Page.frameNavigated', ({ frame }) => {
+      // The browser's own error page stands for a document that did not come.
+      if (!frame.parentId) this.document = frame.unreachableUrl ? '' : frame.loaderId
+    })
+    page.on('Page.lifecycleEvent', ({ name, loaderId }) => {
+      if (loaderId !== this.document) return
+      if (name === 'DOMContentLoaded') this.emit('domReady')
+      if (name === 'load') this.emit('loaded')
+      if (name === 'firstPaint' && !this.painted) {
+        this.painted = true
+        this.emit('ready')
+      }
+    })
+    page.on('Fetch.requestPaused', ({ requestId, request }) => {
+      const ours = request.url.startsWith(`${pagesOrigin}/`)
+      // A refusal without an error page: the page that stands there stays.
+      if (ours) this.tell('Fetch.continueRequest', { requestId })
+      else this.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    })
+  }
+
+  /** Sends a command whose failure only means that the window has closed meanwhile. */
+  tell: (...command: Parameters<Page['send']>) => void = (...command) => {
+    this.page.send(...command).catch(() => {})
+  }
+
+  /** Runs a script in every later page of this window, before the page's own scripts. */
+  inject(source: string): void {
+    this.tell('Page.addScriptToEvaluateOnNewDocument', { source })
+  }
+
+  async load(address: string): Promise<void> {
+    this.emit('loading')
+    const { errorText } = await this.page.send('Page.navigate', { url: address })
+    if (errorText)
+      this.emit('failed', {
+        code: errorText.replace(/^net::/, ''),
+        description: errorText,
+        address,
+        mainFrame: true,
+      })
+  }
+
+  /** Where the window stands when it is shown in its normal size. */
+  place(bounds: Bounds): void {
+    this.bounds = bounds
+    if (this.isVisible) this.show()
+  }
+
+  show(state: 'normal' | 'maximized' | 'fullscreen' = 'normal'): void {
+    this.isVisible = true
+    const bounds = this.bounds
+    const { x: left, y: top, width, height } = bounds ?? { x: 0, y: 0, width: 1200, height: 700 }
+    this.setBounds({ left, top, width, height, windowState: 'normal' })
+    if (state !== 'normal') this.setBounds({ windowState: state })
+  }
+
+  focus(): void {
+    this.tell('Page.bringToFront')
+  }
+
+  close(): void {
+    sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
+  }
+
+  private setBounds(bounds: Protocol.Browser.Bounds): void {
+    this.page
+      .send('Browser.getWindowForTarget')
+      .then(({ windowId }) => this.page.send('Browser.setWindowBounds', { windowId, bounds }))
+      .catch(() => {})
+  }
+}
+
+browserEvents.on('pageCrashed', (id, details) => {
+  const window = windows.get(id)
+  if (window) reportGone(window, details)
+})
+
+browserEvents.on('crashed', (exitCode) => {
+  const [window] = windows.values()
+  reportGone(window, { reason: 'browser-crashed', exitCode })
+})
+
+browserEvents.on('pageClosed', (id) => {
+  const window = windows.get(id)
+  if (!window) return
+  windows.delete(id)
+  window.isClosed = true
+  window.emit('closed')
+  announceAllClosed()
+})
+
+browserEvents.on('uninvited', () => {
+  if (windows.size === 0) app.emit('activate')
+})
+
+export async function openWindow(): Promise<AppWindow> {
+  const window = new AppWindow(await openPage())
+  window.tell('Page.enable')
+  window.tell('Page.setLifecycleEventsEnabled', { enabled: true })
+  window.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  window.tell('Runtime.runIfWaitingForDebugger')
+  return window
+}
+
+const boundsOf = (x: number, y: number, width: number, height: number): Bounds => ({
+  x,
+  y,
+  width,
+  height,
+})
+
+/** The system's displays, as long as a window is open. */
+export async function displays(): Promise<Display[]> {
+  const [window] = windows.values()
+  if (!window) return []
+  const { screenInfos } = await window.page.send('Emulation.getScreenInfos')
+  return screenInfos.map((screen) => ({
+    id: screen.id,
+    name: screen.label,
+    primary: screen.isPrimary,
+    bounds: boundsOf(screen.left, screen.top, screen.width, screen.height),
+    workArea: boundsOf(screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight),
+  }))
+}

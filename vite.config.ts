@@ -1,0 +1,55 @@
+import { existsSync } from 'node:fs'
+import vue from '@vitejs/plugin-vue'
+import { ElementPlusResolver } from 'unplugin-vue-components/resolvers'
+import Components from 'unplugin-vue-components/vite'
+import { defineConfig } from 'vite'
+
+/** Each page brings only the Element Plus components in its template; their styles come as one. */
+const components = Components({
+  dts: false,
+  dirs: [],
+  resolvers: [ElementPlusResolver({ importStyle: false })],
+})
+
+const pages = ['ui/index.html', 'customer-display/index.html'].filter((page) => existsSync(page))
+
+/** `vite build --app` builds the pages, the host, and the script that gives pages their bridge. */
+export default defineConfig({
+  plugins: [vue(), components],
+  publicDir: 'ui/public',
+  server: { host: 'localhost', port: 5273, strictPort: true },
+  builder: {
+    buildApp: async ({ build, environments: { client, host, bridge } }) => {
+      await Promise.all([build(client), build(host), build(bridge)])
+    },
+  },
+  environments: {
+    client: {
+      build: {
+        outDir: 'dist/pages',
+        rolldownOptions: { input: pages },
+        chunkSizeWarningLimit: 2000,
+      },
+    },
+    host: {
+      consumer: 'server',
+      build: {
+        outDir: 'dist/host',
+        copyPublicDir: false,
+        sourcemap: true,
+        rolldownOptions: { input: 'host/main.ts' },
+      },
+    },
+    bridge: {
+      consumer: 'client',
+      build: {
+        outDir: 'dist/bridge',
+        copyPublicDir: false,
+        rolldownOptions: {
+          input: 'host/bridge/client.ts',
+          output: { format: 'iife', entryFileNames: 'client.js' },
+        },
+      },
+    },
+  },
+})
