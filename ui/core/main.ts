@@ -1,4 +1,4 @@
-import ElementPlus from 'element-plus'
+import { provideGlobalConfig } from 'element-plus'
 import zhCn from 'element-plus/es/locale/lang/zh-cn'
 import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
@@ -23,7 +23,7 @@ log.debug('=== Frontend Application Starting ===', {
 try {
   const app = createApp(RouterView)
   watchComponents(app)
-  app.use(ElementPlus, { locale: zhCn })
+  provideGlobalConfig({ locale: zhCn }, app, true)
   // The router asks at once who is signed in.
   app.use(createPinia())
   app.use(createAppRouter())
