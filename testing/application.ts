@@ -43,14 +43,16 @@ export async function eventually<T>(
 /** Runs the built host, without waiting for a window; without a display unless `env` names one. */
 export function startHost({ env = {}, dataDir }: Options = {}) {
   const folder = dataDir ?? mkdtempSync(join(tmpdir(), 'mensaro-'))
-  const {
-    DISPLAY: _display,
-    WAYLAND_DISPLAY: _wayland,
-    NODE_ENV: _mode,
-    ...inherited
-  } = process.env
   const host = spawn(process.execPath, ['dist/host/main.js'], {
-    env: { ...inherited, MENSARO_DATA_DIR: folder, MENSARO_DEVTOOLS_PORT: '0', ...env },
+    env: {
+      ...process.env,
+      DISPLAY: undefined,
+      WAYLAND_DISPLAY: undefined,
+      NODE_ENV: undefined,
+      MENSARO_DATA_DIR: folder,
+      MENSARO_DEVTOOLS_PORT: '0',
+      ...env,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''
