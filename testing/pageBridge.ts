@@ -1,0 +1,36 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { vi } from 'vitest'
+import type { GuardedStatement, SqlParams } from '../common/sql'
+import { messageOf } from '../host/bridge/reply'
+import type { Connection } from '../host/db/connection'
+import { migratedDatabase, runStatements } from './database'
+
+/**
+ * A page's surroundings without a browser: `window.mensaro.db` on a new store's database, an empty
+ * local storage and new stores.
+ */
+export function openPageBridge(): Connection {
+  const db = migratedDatabase()
+  const answer = async (work: () => unknown) => {
+    try {
+      return { success: true, data: work() }
+    } catch (error) {
+      return { success: false, error: messageOf(error) }
+    }
+  }
+  const bridge = {
+    query: (sql: string, params: SqlParams) => answer(() => db.prepare(sql).all(...params)),
+    get: (sql: string, params: SqlParams) => answer(() => db.prepare(sql).get(...params)),
+    run: (sql: string, params: SqlParams) => answer(() => db.prepare(sql).run(...params)),
+    transaction: (list: GuardedStatement[]) => answer(() => runStatements(db, list)),
+  }
+  const stored = new Map<string, string>()
+  vi.stubGlobal('window', { mensaro: { db: bridge } })
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  })
+  setActivePinia(createPinia())
+  return db
+}
