@@ -13,7 +13,6 @@ export interface SoldLine {
   quantity: number
   spec_name: string | null
   spec_selections: string | null
-  is_gift: number | null
   combo_id: Id | null
   remark: string | null
 }
@@ -25,9 +24,9 @@ export interface SoldOrder {
   priceDifferences: Map<string, number>
 }
 
-/** Gifts and combo dishes come back at the plain price of the dish. */
-function chosenItems({ spec_selections, is_gift, combo_id }: SoldLine): Id[] {
-  if (!spec_selections || is_gift || combo_id != null) return []
+/** The dishes of a combo come back as ordinary ones, at their plain price. */
+function chosenItems({ spec_selections, combo_id }: SoldLine): Id[] {
+  if (!spec_selections || combo_id != null) return []
   return Object.values((parseJson(spec_selections) ?? {}) as Record<string, Id[]>).flat()
 }
 
@@ -43,7 +42,7 @@ export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<S
   if (!orderNo) return null
 
   const sold = await query<SoldLine>(
-    `SELECT dish_id, dish_name, quantity, spec_name, spec_selections, is_gift, combo_id, remark
+    `SELECT dish_id, dish_name, quantity, spec_name, spec_selections, combo_id, remark
      FROM order_items
      WHERE order_no = ? AND ${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1
      ORDER BY id`,
@@ -83,19 +82,20 @@ export function reuseOrder(
       warnings.push(`菜品"${dish.name}"已沽清，跳过`)
       continue
     }
-    const line = findLineToJoin(cart.cartItems, dish.id, sold.spec_name)
-    if (line) {
-      line.quantity = roundQuantity(line.quantity + sold.quantity)
-      continue
-    }
     const items = chosenItems(sold)
     const difference = items.reduce<number>(
       (sum, id) => sum + (priceDifferences.get(String(id)) ?? 0),
       0,
     )
+    const price = roundTo(Number(dish.price) + difference)
+    const line = findLineToJoin(cart.cartItems, dish.id, sold.spec_name)
+    if (line?.price === price) {
+      line.quantity = roundQuantity(line.quantity + sold.quantity)
+      continue
+    }
     cart.cartItems.push(
       dishLine(dish, {
-        price: roundTo(Number(dish.price) + difference),
+        price,
         quantity: sold.quantity,
         remark: sold.remark ?? '',
         spec_text: sold.spec_name,

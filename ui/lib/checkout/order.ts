@@ -24,11 +24,14 @@ const paidColumns = (sale: Sale): SqlRow => ({
   points_used: sale.pointsDeduction?.points ?? 0,
 })
 
+/** A member deleted meanwhile is told by a guard further on, not by a broken reference here. */
+const existingMember = '(SELECT id FROM members WHERE id = ?)'
+
 const insertOrder = (sale: Sale): GuardedStatement =>
   insertInto('orders', {
     order_no: sale.orderNo,
     table_id: sale.tableId,
-    member_id: presentMember(sale)?.id ?? null,
+    member_id: { sql: existingMember, params: [sale.member?.id ?? null] },
     customer_no: sale.customerNo,
     guest_count: sale.guestCount ?? 1,
     service_fee: roundTo(sale.serviceFee),
@@ -42,8 +45,8 @@ const insertOrder = (sale: Sale): GuardedStatement =>
 
 function completeOrder(sale: Sale): GuardedStatement[] {
   const { orderNo, now, resumedUpdatedAt = null } = sale
-  const unlessGiven = (column: string, value: Id | null | undefined) => ({
-    sql: `COALESCE(?, ${column})`,
+  const unlessGiven = (column: string, value: Id | null | undefined, given = '?') => ({
+    sql: `COALESCE(${given}, ${column})`,
     params: [value ?? null],
   })
   return [
@@ -51,7 +54,7 @@ function completeOrder(sale: Sale): GuardedStatement[] {
       ...updateRows(
         'orders',
         {
-          member_id: unlessGiven('member_id', presentMember(sale)?.id),
+          member_id: unlessGiven('member_id', sale.member?.id, existingMember),
           guest_count: unlessGiven('guest_count', sale.guestCount),
           service_fee: unlessGiven(
             'service_fee',

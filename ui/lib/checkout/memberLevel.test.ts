@@ -1,0 +1,38 @@
+import { expect, it, vi } from 'vitest'
+import { resolveMemberLevelUpgrade } from './memberLevel'
+
+const levels = [
+  { id: 2, name: '银卡', upgrade_amount: 800 },
+  { id: 3, name: '金卡', upgrade_amount: 5000 },
+  { id: 4, name: '总店黑卡', upgrade_amount: 9000 },
+]
+const rules = JSON.stringify([
+  { level_id: 2, required_amount: 1000 },
+  { level_id: 3, required_amount: 5000 },
+  { level_id: 99, required_amount: 100_000 },
+])
+
+it.each([
+  [500, {}, null],
+  [1200, {}, 2],
+  [1200, { level: '普通' }, 2],
+  [6000, { level_id: 2 }, 3],
+  // Reached before, known by its name alone, or higher by the level's own threshold.
+  [1200, { level_id: 2 }, null],
+  [1200, { level: '金卡' }, null],
+  [6000, { level: '总店黑卡' }, null],
+  // A rule for a level that was deleted would refuse the whole sale.
+  [200_000, {}, null],
+])('a consumption of %d by a member %j gives %s', (total, member, level) => {
+  const settings = { enable_auto_upgrade: 'true', member_upgrade_rules: rules }
+  expect(resolveMemberLevelUpgrade(settings, total, member, levels)).toBe(level)
+})
+
+it('gives nothing unless switched on with readable rules', () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const upgrade = (enable_auto_upgrade: string, member_upgrade_rules: string) =>
+    resolveMemberLevelUpgrade({ enable_auto_upgrade, member_upgrade_rules }, 6000, {}, levels)
+  expect(upgrade('1', rules)).toBeNull()
+  expect(upgrade('true', '[{')).toBeNull()
+  expect(error).toHaveBeenCalledOnce()
+})
