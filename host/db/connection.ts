@@ -36,6 +36,9 @@ export interface Connection {
   close(): void
 }
 
+/** Preparing a write with its sync triggers takes four times as long as running it. */
+const KEPT_STATEMENTS = 300
+
 type Bound = SqlValue | bigint
 
 /** A plain 5 would otherwise be stored as a real, which text columns keep as "5.0". */
@@ -135,6 +138,18 @@ export function openConnection(
   }
   const inTransaction = database.transaction((work: () => unknown) => work())
 
+  const statements = new Map<string, Statement>()
+  const prepared = (sql: string): Statement => {
+    let statement = statements.get(sql)
+    if (!statement) {
+      statement = prepare(database, sql)
+      if (trace) statement = traced(statement, () => trace(sql))
+      if (statements.size >= KEPT_STATEMENTS) statements.delete(statements.keys().next().value!)
+      statements.set(sql, statement)
+    }
+    return statement
+  }
+
   return {
     name: database.name,
     get open() {
@@ -143,11 +158,10 @@ export function openConnection(
     get inTransaction() {
       return database.inTransaction
     },
-    prepare: trace
-      ? (sql) => traced(prepare(database, sql), () => trace(sql))
-      : (sql) => prepare(database, sql),
+    prepare: prepared,
     exec(sql) {
       trace?.(sql)
+      statements.clear()
       database.exec(sql)
     },
     // Taking the write lock first lets a second process wait for it instead of failing half-way.
