@@ -1,12 +1,30 @@
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vitest/config'
+import { configDefaults, defineConfig } from 'vitest/config'
+
+const exclude = [...configDefaults.exclude, 'dist']
 
 export default defineConfig({
   plugins: [vue()],
   test: {
-    include: ['**/*.test.ts'],
-    exclude: ['node_modules', 'dist'],
     testTimeout: 15_000,
     hookTimeout: 60_000,
+    projects: [
+      {
+        extends: true,
+        test: { name: 'parts', include: ['**/*.test.ts'], exclude: [...exclude, 'tests'] },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'application',
+          include: ['tests/**/*.test.ts'],
+          exclude,
+          globalSetup: 'scripts/build.js',
+          // Starting a browser each, these would slow the others down.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 4,
+        },
+      },
+    ],
   },
 })

@@ -1,0 +1,89 @@
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { findBrowser } from '../shell/browser-path.js'
+import { onPath } from '../shell/on-path.js'
+
+const stamp = 'node_modules/.installed'
+
+/**
+ * @param {string} program
+ * @param {string[]} args
+ * @param {NodeJS.ProcessEnv} [env]
+ */
+const succeeds = (program, args, env) =>
+  spawnSync(program, args, {
+    stdio: ['ignore', 'inherit', 'inherit'],
+    env: { ...process.env, ...env },
+    shell: process.platform === 'win32',
+  }).status === 0
+
+/** @param {string} message */
+function giveUp(message) {
+  console.error(`\n${message}`)
+  process.exit(1)
+}
+
+const hasChineseFont = () =>
+  spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim()
+
+/** What the system lacks, by the names of Debian's packages. */
+function missingSystemPackages() {
+  const tools = ['python3', 'make', 'g++'].filter((tool) => !onPath(tool))
+  return [
+    ...(findBrowser() ? [] : ['chromium']),
+    ...(hasChineseFont() ? [] : ['fonts-noto-cjk']),
+    ...(existsSync('node_modules/better-sqlite3/build') ? [] : tools),
+  ]
+}
+
+function installSystemPackages() {
+  const missing = missingSystemPackages()
+  if (missing.length === 0) return
+  const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
+  if (onPath('apt-get') && process.getuid?.() === 0) {
+    console.log(`正在安装系统组件: ${missing.join(' ')}`)
+    const env = { DEBIAN_FRONTEND: 'noninteractive' }
+    if (
+      succeeds('apt-get', ['update'], env) &&
+      succeeds('apt-get', command.split(' ').slice(1), env)
+    )
+      return
+  }
+  giveUp(
+    `缺少系统组件: ${missing.join(' ')}\n` +
+      (onPath('apt-get') ? `请运行: sudo ${command}` : '请用系统的软件包管理器安装后重试。'),
+  )
+}
+
+function installNpmPackages() {
+  console.log('正在安装 npm 软件包…')
+  const nodeFolder = dirname(process.execPath)
+  const headers = resolve(nodeFolder, '..')
+  const env = {
+    PATH: `${nodeFolder}${process.platform === 'win32' ? ';' : ':'}${process.env.PATH}`,
+    // The SQLite binding is compiled where no built one can be fetched; Node brings its headers along.
+    ...(existsSync(join(headers, 'include/node/node.h')) && { npm_config_nodedir: headers }),
+  }
+  if (!succeeds('npm', [existsSync('node_modules') ? 'install' : 'ci'], env))
+    giveUp(
+      'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
+    )
+}
+
+/** Brings what is missing on this computer; returns at once when everything is there. */
+export function install() {
+  if (Number(process.versions.node.split('.')[0]) < 20)
+    giveUp(`需要 Node.js 20 或更高版本，当前为 ${process.version}`)
+  const wanted = createHash('sha256')
+    .update(readFileSync('package-lock.json'))
+    .update(process.versions.modules)
+    .digest('hex')
+  const installed = existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
+  if (installed && findBrowser()) return
+  if (process.platform === 'linux') installSystemPackages()
+  else if (!findBrowser()) giveUp('未找到浏览器，请安装 Google Chrome 或 Microsoft Edge 后重试。')
+  if (!installed) installNpmPackages()
+  writeFileSync(stamp, wanted)
+}
