@@ -105,12 +105,12 @@ export function kitchenTicket(order: OrderData, printedAt = new Date()): Ticket 
     .cut()
 }
 
-export const noticeLines = (notice: PrintNotice = {}): string[] => [
-  notice.title || '通知',
+export const noticeLines = (notice?: PrintNotice | null): string[] => [
+  notice?.title || '通知',
   DIVIDER,
-  ...(notice.lines ?? []),
+  ...(notice?.lines ?? []),
   DIVIDER,
-  notice.timeText || formatSlashDateTime(new Date()),
+  notice?.timeText || formatSlashDateTime(new Date()),
 ]
 
 async function print(compose: () => Ticket, config: PrinterConfig, failure: string) {
