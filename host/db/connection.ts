@@ -1,6 +1,7 @@
 import Database from 'better-sqlite3'
 import type { Id } from '../../common/id'
 import type { SqlValue } from '../../common/sql'
+import { protectCloudConfig } from '../utils/cloudSecrets'
 
 export type Row = Record<string, SqlValue>
 
@@ -132,6 +133,7 @@ export function openConnection(
     database.pragma('foreign_keys = ON')
     // The binding's default for WAL files could lose the last paid sales in a power cut.
     database.pragma('synchronous = FULL')
+    database.function('protect_cloud_config', protectCloudConfig)
   } catch (error) {
     database.close()
     throw error
