@@ -19,7 +19,7 @@ export interface Events {
   'dish:changed': void
   'table:changed': void
   'print:scanProgress': {
-    currentSubnet: string
+    currentSubnet: number
     totalSubnets: number
     foundPrinters: number
     percentage: number

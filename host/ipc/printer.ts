@@ -1,35 +1,165 @@
-import { placeholder } from './unbuilt'
+import { listSystemPrinters } from '../../shell/printing'
+import { openWindows } from '../../shell/windows'
+import { messageOf } from '../bridge/reply'
+import { callingWindow, sendTo } from '../bridge/server'
+import { getDb } from '../db'
+import type { PrinterConfig } from '../escpos/config'
+import { printKitchen, printReceipt, testPrinter } from '../escpos/documents'
+import { getUSBPrinters } from '../escpos/usb'
+import { print as printInCloud } from '../services/cloudPrintService'
+import {
+  discoverBonjourPrinters,
+  getLocalIPs,
+  scanNetworkPrinters,
+  type SweepRequest,
+} from '../services/networkDiscovery'
+import {
+  checkUSBAvailability,
+  discoverAllDevices,
+  discoverAllPrintersEnhanced,
+  getWindowsPrintersWMI,
+  type DiscoveryOptions,
+} from '../services/printerDiscovery'
+import {
+  sendRawCommands,
+  testDeviceConnection,
+  testNetworkConnection,
+  testPrinterDetailed,
+  type DiscoveredDevice,
+} from '../services/printerTests'
+import { dispatchPrintJob } from '../services/printDispatcher'
+import { printHtmlWindow, type PagePrintRequest } from '../services/printHtml'
+import type { OrderData, PrintJob } from '../services/printJob'
+import {
+  printWithThermalPrinter,
+  testThermalPrinterConnection,
+  type ThermalPrinterConfig,
+  type ThermalReceipt,
+} from '../services/thermalPrinter'
+import { vendorSdk } from '../services/vendorSdk'
+import { createDeviceLog, type DeviceLog } from '../utils/deviceLog'
+
+interface EscposRequest {
+  orderData: OrderData
+  printerConfig: PrinterConfig
+}
+
+interface Failure {
+  success: false
+  error: string
+  data?: undefined
+  message?: undefined
+}
+
+/** Answers every exception as a failure, also that of a request without its record. */
+async function answer<T>(failureLabel: string, work: () => Promise<T>): Promise<T | Failure> {
+  try {
+    return await work()
+  } catch (error) {
+    console.error(`${failureLabel}:`, error)
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+const answerData = <T>(failureLabel: string, work: () => T | Promise<T>) =>
+  answer(failureLabel, async () => ({ success: true as const, data: await work() }))
+
+/** Answers with the log, each line of which the asking window also gets at once. */
+async function answerLogged<T>(
+  channel: 'print:discoveryLog' | 'print:testLog',
+  failureLabel: string,
+  work: (log: DeviceLog) => Promise<T>,
+) {
+  const window = callingWindow()
+  const log = createDeviceLog((line) => sendTo(window, channel, line))
+  try {
+    return await work(log)
+  } catch (error) {
+    log.error(`${failureLabel}: ${messageOf(error)}`)
+    return { success: false as const, error: messageOf(error), logs: log.lines }
+  }
+}
+
+function getPrinters() {
+  if (openWindows().length === 0) throw new Error('未找到窗口')
+  return listSystemPrinters()
+}
+
+async function getAvailableUSBPrinters() {
+  const usbStatus = await checkUSBAvailability()
+  if (!usbStatus.available) return { success: false as const, error: usbStatus.solution, usbStatus }
+  return { success: true as const, data: await getUSBPrinters() }
+}
+
+function scanNetwork(request: SweepRequest) {
+  const window = callingWindow()
+  return scanNetworkPrinters(request, (progress) => sendTo(window, 'print:scanProgress', progress))
+}
+
+const printPage = (request: PagePrintRequest, timeoutSec: number) =>
+  answer('打印失败', () => printHtmlWindow({ ...request, timeoutSec }))
 
 export const printerHandlers = {
-  'print:checkUSBAvailability': placeholder,
-  'print:discoverAllDevices': placeholder,
-  'print:discoverAllDevicesEnhanced': placeholder,
-  'print:discoverBonjourPrinters': placeholder,
-  'print:discoverMDNSPrinters': placeholder,
-  'print:discoverVendorDevices': placeholder,
-  'print:dispatch': placeholder,
-  'print:escposKitchen': placeholder,
-  'print:escposReceipt': placeholder,
-  'print:getLocalIPs': placeholder,
-  'print:getMDNSInstallGuide': placeholder,
-  'print:getMDNSStatus': placeholder,
-  'print:getPrinters': placeholder,
-  'print:getUSBPrinters': placeholder,
-  'print:getVendorDetails': placeholder,
-  'print:getVendorInfo': placeholder,
-  'print:getVendorSDKStatus': placeholder,
-  'print:getWindowsPrintersWMI': placeholder,
-  'print:kitchen': placeholder,
-  'print:receipt': placeholder,
-  'print:saveVendorConfig': placeholder,
-  'print:scanNetworkPrinters': placeholder,
-  'print:sendRawCommands': placeholder,
-  'print:testCloud': placeholder,
-  'print:testDeviceConnection': placeholder,
-  'print:testEscpos': placeholder,
-  'print:testEscposDetailed': placeholder,
-  'print:testNetworkConnection': placeholder,
-  'print:testThermalPrinter': placeholder,
-  'print:thermalPrint': placeholder,
-  'print:vendorTestPrint': placeholder,
+  'print:checkUSBAvailability': () => answerData('检查USB可用性失败', checkUSBAvailability),
+  'print:discoverAllDevices': () =>
+    answerLogged('print:discoveryLog', '设备扫描失败', discoverAllDevices),
+  'print:discoverAllDevicesEnhanced': (options?: DiscoveryOptions) =>
+    answerLogged('print:discoveryLog', '增强版设备扫描失败', (log) =>
+      discoverAllPrintersEnhanced(options ?? {}, log),
+    ),
+  'print:discoverBonjourPrinters': (timeout?: number) =>
+    answerData('Bonjour发现失败', () => discoverBonjourPrinters(timeout)),
+  'print:discoverMDNSPrinters': (timeout = 5000) =>
+    answerData('mDNS发现失败', async () => (await vendorSdk).mdns.discoverPrinters(timeout)),
+  'print:discoverVendorDevices': () =>
+    answerData('发现厂商设备失败', async () => (await vendorSdk).discoverAllVendorDevices()),
+  'print:dispatch': (job: PrintJob) => answer('打印分发异常', () => dispatchPrintJob(getDb(), job)),
+  'print:escposKitchen': (request: EscposRequest) =>
+    answer('ESC/POS 打印厨房单失败', () => printKitchen(request.orderData, request.printerConfig)),
+  'print:escposReceipt': (request: EscposRequest) =>
+    answer('ESC/POS 打印小票失败', () => printReceipt(request.orderData, request.printerConfig)),
+  'print:getLocalIPs': () => answerData('获取本地IP失败', getLocalIPs),
+  'print:getMDNSInstallGuide': () =>
+    answerData('获取mDNS安装指南失败', async () => (await vendorSdk).getMDNSInstallGuide()),
+  'print:getMDNSStatus': () =>
+    answerData('获取mDNS状态失败', async () => (await vendorSdk).mdns.checkStatus()),
+  'print:getPrinters': () => answerData('获取打印机列表失败', getPrinters),
+  'print:getUSBPrinters': () => answer('获取USB打印机失败', getAvailableUSBPrinters),
+  'print:getVendorDetails': () =>
+    answerData('获取厂商详情失败', async () => (await vendorSdk).getVendorInfo()),
+  'print:getVendorInfo': () =>
+    answerData('获取厂商信息失败', async () => (await vendorSdk).getVendorInfo()),
+  'print:getVendorSDKStatus': () =>
+    answerData('获取厂商SDK状态失败', async () => (await vendorSdk).checkAllSDKStatus()),
+  'print:getWindowsPrintersWMI': () => answerData('获取Windows打印机失败', getWindowsPrintersWMI),
+  'print:kitchen': (request: PagePrintRequest) => printPage(request, 30),
+  'print:receipt': (request: PagePrintRequest) => printPage(request, 20),
+  'print:saveVendorConfig': (config: unknown) =>
+    answer('保存厂商配置失败', async () => (await vendorSdk).saveConfig(config)),
+  'print:scanNetworkPrinters': (request: SweepRequest) =>
+    answerData('扫描网络打印机失败', () => scanNetwork(request)),
+  'print:sendRawCommands': (request: { printerConfig: PrinterConfig; commands: number[] }) =>
+    answer('发送原始命令失败', () => sendRawCommands(request.printerConfig, request.commands)),
+  'print:testCloud': (request: { cloudConfig: unknown; content: string }) =>
+    answer('云打印测试失败', () => printInCloud(request.content, request.cloudConfig)),
+  'print:testDeviceConnection': (device: DiscoveredDevice) =>
+    answerLogged('print:testLog', '测试失败', (log) => testDeviceConnection(device, log)),
+  'print:testEscpos': (request: { printerConfig: PrinterConfig }) =>
+    answer('测试 ESC/POS 打印机失败', () => testPrinter(request.printerConfig)),
+  'print:testEscposDetailed': (request: { printerConfig: PrinterConfig }) =>
+    answer('详细测试 ESC/POS 打印机失败', () => testPrinterDetailed(request.printerConfig)),
+  'print:testNetworkConnection': (request: { ip: string; port?: number; timeout?: number }) =>
+    answer('测试网络连接失败', () => testNetworkConnection(request)),
+  'print:testThermalPrinter': (printerConfig: ThermalPrinterConfig) =>
+    answer('测试热敏打印机失败', () => testThermalPrinterConnection(printerConfig)),
+  'print:thermalPrint': (request: {
+    content: string | ThermalReceipt
+    printerConfig: ThermalPrinterConfig
+  }) =>
+    answer('热敏打印失败', () => printWithThermalPrinter(request.content, request.printerConfig)),
+  'print:vendorTestPrint': (request: { vendor: string; printerConfig: unknown }) =>
+    answer('厂商测试打印失败', async () => {
+      await (await vendorSdk).printTestPage(request.vendor, request.printerConfig)
+      return { success: true as const, message: '测试打印成功' }
+    }),
 }

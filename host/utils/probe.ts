@@ -1,0 +1,18 @@
+import { connect } from 'node:net'
+
+/** The milliseconds until a TCP port accepts a connection; nothing is sent. */
+export function probe(host: string, port: number, timeout: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const start = Date.now()
+    const socket = connect({ host, port, timeout })
+    socket.on('connect', () => {
+      resolve(Date.now() - start)
+      socket.destroy()
+    })
+    socket.on('timeout', () => {
+      reject(new Error('timeout'))
+      socket.destroy()
+    })
+    socket.on('error', reject)
+  })
+}

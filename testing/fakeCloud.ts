@@ -1,0 +1,91 @@
+import { createHash } from 'node:crypto'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+
+const hash = (algorithm: string, value: string) =>
+  createHash(algorithm).update(value).digest('hex')
+
+/** Printers' configurations that the fake services know. */
+export const cloudAccounts = {
+  feie: { service: 'feie', feie_user: 'owner', feie_ukey: 'feie-key', feie_sn: '316500001' },
+  xprinter: { service: 'xprinter', xp_user: 'owner', xp_ukey: 'xp-key', xp_sn: '20X0001' },
+  yilianyun: {
+    service: 'yilianyun',
+    yly_client_id: 'client',
+    yly_client_secret: 'yly-secret',
+    yly_machine_code: '4004000001',
+    yly_msign: 'terminal-key',
+  },
+}
+
+export interface CloudRequest {
+  path: string
+  contentType?: string
+  fields: Record<string, string | number>
+}
+
+/**
+ * The three cloud printing services on loopback: they check signatures and keep what they were
+ * asked to print. `answers` replaces the reply of a path, `baseUrls` leads the client here.
+ */
+export async function startFakeCloud() {
+  const requests: CloudRequest[] = []
+  const answers = new Map<string, { status?: number; body: string } | 'silence'>()
+  let tokens = 0
+
+  const services: Record<string, (fields: CloudRequest['fields']) => object> = {
+    '/Api/Open/': ({ user, stime, sig }) =>
+      sig === hash('sha1', `${user}feie-key${stime}`)
+        ? { ret: 0, msg: 'ok', data: 'order-1' }
+        : { ret: -2, msg: 'sign' },
+    '/api/openapi/xprinter/print': ({ user, timestamp, sign }) =>
+      sign === hash('md5', `${user}xp-key${timestamp}`)
+        ? { code: 0, msg: 'ok', data: 'order-1' }
+        : { code: -1, msg: 'sign' },
+    '/oauth/oauth': ({ client_id, timestamp, sign }) =>
+      sign === hash('md5', `${client_id}${timestamp}yly-secret`)
+        ? { error: '0', body: { access_token: `token-${++tokens}`, expires_in: 2_592_000 } }
+        : { error: '2' },
+    '/print/index': ({ client_id, timestamp, sign, access_token }) => {
+      if (sign !== hash('md5', `${client_id}${timestamp}yly-secret`)) return { error: '2' }
+      return access_token === `token-${tokens}` ? { error: '0' } : { error: '20' }
+    },
+  }
+
+  const read = async (request: IncomingMessage): Promise<CloudRequest> => {
+    const body = await text(request)
+    const contentType = request.headers['content-type']
+    const fields =
+      contentType === 'application/json'
+        ? JSON.parse(body)
+        : Object.fromEntries(new URLSearchParams(body))
+    return { path: request.url!, contentType, fields }
+  }
+
+  const server = createServer(async (request, response) => {
+    const received = await read(request)
+    requests.push(received)
+    const answer = answers.get(received.path)
+    if (answer === 'silence') return
+    response.statusCode = answer?.status ?? 200
+    response.end(answer?.body ?? JSON.stringify(services[received.path]!(received.fields)))
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  return {
+    requests,
+    answers,
+    baseUrls: {
+      feie: `${origin}/Api/Open/`,
+      xprinter: `${origin}/api/openapi/xprinter/print`,
+      yilianyunOauth: `${origin}/oauth/oauth`,
+      yilianyunPrint: `${origin}/print/index`,
+    },
+    close: () => {
+      server.closeAllConnections()
+      return new Promise((resolve) => server.close(resolve))
+    },
+  }
+}
