@@ -219,39 +219,64 @@ export async function dispatchPrint({ printer, ...job }: Job) {
   }
 }
 
-/** Prints one copy in the kitchen, with its row in the print history. */
-async function printInKitchen(job: Job, orderNo: string, tableNo: string | null) {
+interface HistoryEntry {
+  printer: Printer
+  printType: 'receipt' | 'kitchen' | 'label'
+  contentType: 'order' | 'notice' | 'dish'
+  orderNo?: string | null
+  tableNo?: string | null
+  paperSize?: string
+}
+
+type PrintReply = { success: boolean; error?: string }
+
+/** Prints one copy and keeps its outcome in the print history, which never stops the print. */
+export async function printWithHistory(entry: HistoryEntry, print: () => Promise<PrintReply>) {
   const startedAt = Date.now()
-  const { printer, notice } = job
-  const history = await window.mensaro.print
+  const { printer } = entry
+  const created = await window.mensaro.print
     .addHistory({
       printer_id: printer.id,
       printer_name: printer.name,
-      print_type: 'kitchen',
-      content_type: notice ? 'notice' : 'order',
-      order_no: orderNo,
-      table_no: tableNo,
+      print_type: entry.printType,
+      content_type: entry.contentType,
+      order_no: entry.orderNo,
+      table_no: entry.tableNo,
       status: 'pending',
       print_mode: printer.print_mode || 'html',
-      paper_size: printer.paper_size || '80mm',
+      paper_size: entry.paperSize || printer.paper_size || '80mm',
       copies: 1,
     })
     .catch((error: unknown) => ({ success: false as const, error }))
-  if (!history.success) console.error('[厨房打印] 创建历史记录失败:', history.error)
+  if (!created.success) console.error('[打印] 创建历史记录失败:', created.error)
 
-  const reply = await dispatchPrint(job)
-  if (history.success) {
+  const reply = await print()
+  if (created.success) {
     const updated = await window.mensaro.print
       .updateHistory({
-        id: history.data.id,
+        id: created.data.id,
         status: reply.success ? 'success' : 'failed',
         errorMessage: reply.success ? null : reply.error,
         duration: Date.now() - startedAt,
       })
       .catch((error: unknown) => ({ success: false as const, error }))
-    if (!updated.success) console.error('[厨房打印] 更新历史记录失败:', updated.error)
+    if (!updated.success) console.error('[打印] 更新历史记录失败:', updated.error)
   }
   return reply
+}
+
+/** Prints the copies one after another; one that came out is enough. */
+export async function printCopies(
+  copies: number,
+  entry: HistoryEntry,
+  print: () => Promise<PrintReply>,
+): Promise<PrintReply> {
+  let result: PrintReply = { success: false }
+  for (let copy = 1; copy <= copies; copy++) {
+    const reply = await printWithHistory(entry, print)
+    if (reply.success || !result.success) result = reply
+  }
+  return result
 }
 
 interface NoticeRequest {
@@ -270,8 +295,10 @@ export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeR
       lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
       timeText: formatLocalDateTime(new Date()),
     }
-    const job: Job = { printer, printType: 'notice', html: noticeHtml(notice), notice }
-    await printInKitchen(job, orderNo ?? '', tableNo)
+    await printWithHistory(
+      { printer, printType: 'kitchen', contentType: 'notice', orderNo, tableNo },
+      () => dispatchPrint({ printer, printType: 'notice', html: noticeHtml(notice), notice }),
+    )
     kitchenLog.debug(`厨房通知单已打印：${title}`)
   } catch (error) {
     console.error('厨房通知单打印失败:', error)
@@ -322,14 +349,13 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
       customerNoLabel,
     })
     const copies = Number(parseTemplate(template).printCopies) || 1
-    let printed = false
-    for (let copy = 1; copy <= copies; copy++) {
-      const job: Job = { printer, printType: 'kitchen', html, orderData }
-      const reply = await printInKitchen(job, orderNo, tableNo)
-      printed ||= reply.success
-    }
-    kitchenLog.debug(`厨房单已自动打印 ${copies} 份, 成功: ${printed}`)
-    if (!printed) {
+    const { success } = await printCopies(
+      copies,
+      { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
+      () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
+    )
+    kitchenLog.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
+    if (!success) {
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
       return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
     }

@@ -80,7 +80,8 @@ export const offTenths = (amount: number, rateInTenths: number): number =>
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
 
-const couponValue = (coupon: MemberCoupon, eligibleAmount: number): number =>
+/** What a coupon takes off on its own. */
+export const couponValue = (coupon: MemberCoupon, eligibleAmount: number): number =>
   coupon.type === 'discount'
     ? offTenths(eligibleAmount, Number(coupon.discount_value))
     : Number(coupon.discount_value)

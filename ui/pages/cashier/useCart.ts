@@ -137,8 +137,8 @@ export function useCart(onEdited: () => void = () => {}) {
     },
   )
 
-  function addDishToCart({ dish, specData }: { dish: Dish; specData: SpecData | null }) {
-    operations.addDish(cart, dish, specData)
+  function addDishToCart({ dish, specData }: { dish: Dish; specData?: SpecData }) {
+    operations.addDish(cart, dish, specData ?? null)
     onEdited()
   }
 

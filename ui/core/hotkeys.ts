@@ -1,0 +1,50 @@
+import { defaultHotkeys, findHotkey, parseHotkeys, type HotkeyEntry } from '../lib/hotkeys'
+import { dbQuery } from './database'
+
+let enabled = true
+let hotkeys: HotkeyEntry[] | null = null
+
+export async function loadHotkeyConfig(): Promise<HotkeyEntry[] | null> {
+  const reply = await dbQuery<{ key: string; value: string | null }>(
+    "SELECT key, value FROM settings WHERE key IN ('enable_hotkey', 'hotkey_config')",
+  )
+  if (reply.success) {
+    const values = new Map(reply.data.map(({ key, value }) => [key, value]))
+    enabled = values.get('enable_hotkey') !== 'false'
+    hotkeys = parseHotkeys(values.get('hotkey_config'))
+  }
+  return hotkeys
+}
+
+type Handler = (action: string, event: KeyboardEvent) => unknown
+
+/** Hands the cashier's keys to the handler until the returned function is called. */
+export function registerHotkeys(handler: Handler): () => void {
+  async function onKeydown(event: KeyboardEvent) {
+    if (!enabled || !hotkeys) return
+    const inField = /^(input|textarea)$/i.test((event.target as Element | null)?.tagName ?? '')
+    const { key, ctrlKey, altKey, shiftKey, metaKey } = event
+    const entry = findHotkey(hotkeys, { key, ctrlKey, altKey, shiftKey, metaKey, inField })
+    if (!entry) return
+    event.preventDefault()
+    // A key held down would repeat its action, and two orders would be stored.
+    if (event.repeat) return
+    try {
+      await handler(entry.action, event)
+    } catch (error) {
+      console.error('快捷键处理失败:', error)
+    }
+  }
+  window.addEventListener('keydown', onKeydown)
+  return () => window.removeEventListener('keydown', onKeydown)
+}
+
+export function getHotkeyHelp() {
+  const keys = (hotkeys ?? defaultHotkeys).filter((entry) => entry.enabled)
+  const lines = keys.map(({ key, description }) => `${key}: ${description}`)
+  return {
+    title: '快捷键帮助',
+    content: ['=== 收银台快捷键 ===', '', ...lines].join('\n'),
+    keys,
+  }
+}

@@ -1,0 +1,114 @@
+export const ImageCategory = {
+  DISHES: 'dishes',
+  STORE: 'store',
+  CATEGORY: 'category',
+  COMBO: 'combo',
+  TABLE: 'table',
+  LAYOUT: 'layout',
+  TEMP: 'temp',
+} as const
+
+export type ImageCategory = (typeof ImageCategory)[keyof typeof ImageCategory]
+
+const longestEdge = 1024
+const largestFile = 2 * 1024 * 1024
+const largestGif = 5 * 1024 * 1024
+const quality = 0.85
+
+interface PickOptions {
+  title?: string
+}
+
+export const selectComboImage = (options?: PickOptions) =>
+  window.mensaro.image.select(ImageCategory.COMBO, { title: '选择套餐图片', ...options })
+
+export const selectTableIcon = (options?: PickOptions) =>
+  window.mensaro.image.select(ImageCategory.TABLE, { title: '选择桌台图标', ...options })
+
+export const selectLayoutBackground = (options?: PickOptions) =>
+  window.mensaro.image.select(ImageCategory.LAYOUT, { title: '选择布局背景图片', ...options })
+
+export const saveDishImageDataURL = (dataURL: string) =>
+  window.mensaro.image.saveDataURL(ImageCategory.DISHES, dataURL)
+
+export const saveImageDataURL = (category: ImageCategory, dataURL: string, prefix?: string) =>
+  window.mensaro.image.saveDataURL(category, dataURL, prefix)
+
+const readDataURL = (file: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result as string)
+    reader.onerror = () => reject(new Error('图片读取失败'))
+    reader.readAsDataURL(file)
+  })
+
+/** Gives the data URL to save: large pictures shrink, GIFs keep their animation. */
+export async function compressImageForUpload(file: File | null | undefined): Promise<string> {
+  if (!file?.type.startsWith('image/')) throw new Error('只能上传图片文件')
+  const dataURL = await readDataURL(file)
+  if (file.type === 'image/gif') {
+    if (file.size > largestGif) throw new Error('GIF 图片不支持压缩，大小不能超过 5MB')
+    return dataURL
+  }
+
+  const picture = new Image()
+  picture.src = dataURL
+  await picture.decode().catch(() => {
+    throw new Error('图片解析失败')
+  })
+  const { naturalWidth: width, naturalHeight: height } = picture
+  const edge = Math.max(width, height)
+  if (file.size <= largestFile && edge <= longestEdge) return dataURL
+
+  const scale = Math.min(1, longestEdge / edge)
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(width * scale)
+  canvas.height = Math.round(height * scale)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('图片解析失败')
+  if (file.type !== 'image/png') {
+    // A JPEG has no transparency, and an untouched canvas would turn it black.
+    context.fillStyle = '#fff'
+    context.fillRect(0, 0, canvas.width, canvas.height)
+  }
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  return canvas.toDataURL(file.type === 'image/png' ? 'image/png' : 'image/jpeg', quality)
+}
+
+export const deleteStoredImage = async (path: string | null | undefined) =>
+  path
+    ? window.mensaro.image.delete(path)
+    : { success: false as const, error: '路径不能为空', message: '路径不能为空' }
+
+/** Null stands for a file that the host could not read. */
+const loaded = new Map<string, string | null>()
+
+export async function loadImageDataURL(path: string | null | undefined): Promise<string | null> {
+  if (!path) return null
+  const known = loaded.get(path)
+  if (known !== undefined) return known
+  try {
+    const reply = await window.mensaro.image.readAsDataURL(path)
+    const dataURL = reply.success ? reply.dataURL : null
+    loaded.set(path, dataURL)
+    return dataURL
+  } catch (error) {
+    console.error('读取图片失败:', error)
+    return null
+  }
+}
+
+export async function loadImageDataURLs(
+  paths: (string | null | undefined)[],
+): Promise<Map<string, string>> {
+  const wanted = [...new Set(paths.filter((path) => !!path))] as string[]
+  const entries = await Promise.all(
+    wanted.map(async (path) => [path, await loadImageDataURL(path)] as const),
+  )
+  return new Map(entries.filter((entry): entry is [string, string] => entry[1] !== null))
+}
+
+export function clearImageDataURLCache(path?: string): void {
+  if (path === undefined) loaded.clear()
+  else loaded.delete(path)
+}

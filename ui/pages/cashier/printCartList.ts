@@ -1,0 +1,96 @@
+import { ElMessage } from 'element-plus'
+import {
+  buildPrintOrderData,
+  dispatchPrint,
+  generateReceiptHtml,
+  getActivePrinter,
+  getCustomerNoLabel,
+  getDefaultTemplate,
+  getPrintCopies,
+  getStoreName,
+  printCopies,
+} from '../../core/printing'
+import type { CartState } from '../../lib/cart'
+import { formatDate } from '../../lib/format'
+import { couponValue, getItemSubtotal, type CartPrice } from '../../lib/pricing'
+import { getFullGiftDescription } from '../../lib/promotionMatches'
+import type { PrintedLine, PromotionBreakdown } from '../../lib/printDocuments'
+
+function promotionBreakdown(
+  { selectedCoupon: coupon }: CartState,
+  price: CartPrice,
+): PromotionBreakdown {
+  return {
+    timeDiscountAmount: price.timeDiscountAmount,
+    secondHalfAmount: price.secondHalfDiscountAmount,
+    memberDayAmount: price.memberDayDiscountAmount,
+    memberDayName: price.matchedMemberDayActivity?.name,
+    fullReduceAmount: price.fullReduceTotalAmount,
+    fullReduceName: price.matchedFullReduceList.map(({ name }) => name).join('、'),
+    couponAmount: coupon ? couponValue(coupon, price.marketingEligibleAmount) : 0,
+    couponName: coupon?.name || '优惠券',
+    fullGiftName: getFullGiftDescription(price.matchedFullGift),
+  }
+}
+
+/** Prints the cart as it stands; no order is stored or changed. */
+export async function printCartList(cart: CartState, price: CartPrice) {
+  if (!cart.cartItems.length) return void ElMessage.warning('购物车为空，无法打印清单')
+  const printer = await getActivePrinter('cashier')
+  if (!printer) {
+    return void ElMessage.warning('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
+  }
+  const now = new Date()
+  const tableNo = cart.currentTable?.number ?? ''
+  const order = {
+    order_no: cart.resumedOrderNo ?? `QD${formatDate(now, 'YYYYMMDDHHmmss')}`,
+    created_at: formatDate(now),
+    table_no: tableNo,
+    member_name: cart.currentMember?.name ?? '',
+    discount_rate: cart.discountRate,
+    original_amount: price.originalAmount,
+    discount_amount: price.discountAmount,
+    final_amount: price.finalAmount,
+  }
+  const lines: PrintedLine[] = cart.cartItems.map((line) => ({
+    dish_name: line.name,
+    quantity: line.quantity,
+    subtotal: Number(getItemSubtotal(line)),
+    is_gift: line.is_gift,
+    combo_name: line.combo_name,
+    remark: line.remark,
+    spec_name: line.spec_text,
+    spec_selections: line.spec_selections,
+  }))
+  const [template, storeName, customerNoLabel, copies] = await Promise.all([
+    getDefaultTemplate('receipt'),
+    getStoreName(),
+    getCustomerNoLabel(),
+    getPrintCopies(),
+  ])
+  const fees = cart.additionalFees
+  const html = await generateReceiptHtml(
+    order,
+    lines,
+    template,
+    storeName,
+    customerNoLabel,
+    fees,
+    promotionBreakdown(cart, price),
+  )
+  const orderData = {
+    ...(await buildPrintOrderData(order, lines, {
+      storeName,
+      tableName: tableNo,
+      customerNoLabel,
+    })),
+    additionalFees: fees,
+  }
+  const result = await printCopies(
+    copies,
+    { printer, printType: 'receipt', contentType: 'order', orderNo: order.order_no, tableNo },
+    () => dispatchPrint({ printer, printType: 'receipt', html, orderData }),
+  )
+  if (result.success) ElMessage.success(`清单打印成功（${copies} 份）`)
+  else ElMessage.error(`清单打印失败：${result.error || '未知错误'}`)
+}

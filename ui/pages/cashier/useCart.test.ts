@@ -1,0 +1,130 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, type EffectScope } from 'vue'
+import { migratedDatabase, queryRowsOf } from '../../../testing/database'
+import { dishLine } from '../../lib/cartOperations'
+import { useCart } from './useCart'
+
+const told = vi.hoisted(() => [] as string[])
+vi.mock('element-plus', () => {
+  const tell = (text: string) => void told.push(text)
+  return {
+    ElMessage: { success: tell, warning: tell, error: tell },
+    ElMessageBox: { confirm: async () => 'confirm' },
+  }
+})
+vi.mock('../../core/permissions', () => ({
+  canDeleteServedDish: () => true,
+  canFreeOrder: () => true,
+  hasPermission: () => true,
+}))
+
+let db: ReturnType<typeof migratedDatabase>
+let page: EffectScope | undefined
+const fish = { id: 901, name: '酸菜鱼', price: 68, status: 1 }
+
+/** Lets the watchers run and the database answer. */
+const settle = () => new Promise((resolve) => setTimeout(resolve, 5))
+
+async function openPage() {
+  page?.stop()
+  page = effectScope()
+  const cashier = page.run(() => useCart())!
+  await cashier.loadRules()
+  cashier.restoreCashierCache()
+  await settle()
+  return cashier
+}
+
+beforeEach(() => {
+  db = migratedDatabase()
+  db.exec(`
+    INSERT INTO dishes (id, name, price) VALUES (901, '酸菜鱼', 68), (902, '可乐', 6);
+    INSERT INTO additional_fee_configs (name, fee_type, amount, enabled, apply_to)
+    VALUES ('服务费', 'percentage', 10, 1, 'all');
+    DELETE FROM full_gift_activities;
+    INSERT INTO full_gift_activities (id, name, condition_amount, gift_type, gift_value)
+    VALUES (1, '满百赠', 100, 'dish', '{"dish_id":902}');
+    INSERT INTO members (id, phone, name) VALUES (901, '13800000000', '王芳');
+    INSERT INTO coupons (id, name, type, discount_value, condition_amount)
+    VALUES (901, '满百减五', 'cash', 5, 100);
+    INSERT INTO member_coupons (member_id, coupon_id) VALUES (901, 901)`)
+  const storage = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => storage.get(key) ?? null,
+    setItem: (key: string, value: string) => storage.set(key, value),
+    removeItem: (key: string) => storage.delete(key),
+  })
+  vi.stubGlobal('window', { mensaro: { db: { query: queryRowsOf(db) } } })
+  told.length = 0
+})
+
+test('fees, gift and coupon follow the dishes', async () => {
+  const { cart, price, memberCoupons, ...cashier } = await openPage()
+  cashier.applyMember({ id: 901, name: '王芳' })
+  cashier.addDishToCart({ dish: fish })
+  cashier.addDishToCart({ dish: fish })
+  await settle()
+  expect(cart.cartItems.map(({ name, quantity }) => [name, quantity])).toEqual([
+    ['酸菜鱼', 2],
+    ['可乐', 1],
+  ])
+  cart.selectedCoupon = memberCoupons.value[0]
+  await settle()
+  expect(price.value.finalAmount).toBe(144.6)
+
+  cashier.setLineQuantity(0, 1)
+  await settle()
+  expect(cart.cartItems).toHaveLength(1)
+  expect(cart.selectedCoupon).toBeNull()
+  expect(told.at(-1)).toContain('满百减五')
+  expect(price.value.finalAmount).toBe(74.8)
+})
+
+test('undo and redo walk one order, and lines of a stored one come back as new', async () => {
+  const { cart, canUndo, ...cashier } = await openPage()
+  cashier.addDishToCart({ dish: fish })
+  await settle()
+  const stored = dishLine(fish, { order_item_id: 5, serving_status: 1, kitchen_printed: 1 })
+  cashier.applyResumedOrder({
+    orderNo: 'A1',
+    orderId: 1,
+    updatedAt: null,
+    orderStatus: 'confirmed',
+    table: null,
+    member: null,
+    guestCount: 1,
+    discountRate: 10,
+    wipeZero: 0,
+    items: [stored],
+  })
+  await settle()
+  expect(canUndo.value).toBe(false)
+
+  cashier.addTempDish({ name: '加饭', price: 2, quantity: 1, remark: '' })
+  await settle()
+  cashier.undo()
+  await settle()
+  expect(cart.cartItems).toEqual([stored])
+  cashier.redo()
+  await settle()
+  expect(cart.cartItems).toHaveLength(2)
+
+  cashier.resetCart()
+  await settle()
+  cashier.undo()
+  await settle()
+  expect(cart.resumedOrderNo).toBeNull()
+  expect(cart.cartItems[0]).toEqual(dishLine(fish))
+})
+
+test('the cart outlives the page', async () => {
+  const before = await openPage()
+  before.addDishToCart({ dish: fish })
+  before.cart.discountRate = 9
+  await settle()
+  const { cart, price, canUndo } = await openPage()
+  expect(cart.cartItems).toEqual([dishLine(fish)])
+  expect(price.value.finalAmount).toBe(68)
+  expect(canUndo.value).toBe(false)
+  expect(told.at(-1)).toBe('已恢复之前的收银数据')
+})

@@ -1,0 +1,125 @@
+import { ElMessage } from 'element-plus'
+import { ref } from 'vue'
+import { formatLocalDateTime } from '../../../common/time'
+import type { GuardedStatement } from '../../../common/sql'
+import { dbQuery, dbTransaction } from '../../core/database'
+import { confirmAction } from '../../core/dialogs'
+import { generateOrderNo } from '../../core/orderNo'
+import { canDeleteServedDish } from '../../core/permissions'
+import { autoPrintKitchenOrder, printKitchenNotice } from '../../core/printing'
+import { getCurrentOperatorId, getCurrentUserId } from '../../core/user'
+import { needsServedRight } from '../../lib/cartOperations'
+import type { Dish } from '../../lib/dishes'
+import {
+  clearedOrderNotice,
+  clearedTooLateMessage,
+  clearOrderStatements,
+  findMissingChoice,
+  holdOrderStatements,
+  placeOrderStatements,
+  postponedReductionNotice,
+  type StoredCart,
+} from '../../lib/orders'
+import { readLastOrder, reuseOrder } from '../../lib/reuseOrder'
+import type { useCart } from './useCart'
+
+/** Turns the cart into stored orders that are paid later, and lets go of them again. */
+export function useOpenOrders(
+  { cart, rules, recomputeFees, resetCart }: ReturnType<typeof useCart>,
+  onEdited: () => void,
+) {
+  /** Two taps, or a tap and a key, must not store the cart twice. */
+  const busy = ref(false)
+
+  async function exclusively(failure: string, action: () => Promise<unknown>) {
+    if (busy.value) return
+    busy.value = true
+    try {
+      await action()
+    } catch (error) {
+      ElMessage.error(`${failure}${error instanceof Error ? error.message : error}`)
+    } finally {
+      busy.value = false
+    }
+  }
+
+  async function store(failure: string, statements: (order: StoredCart) => GuardedStatement[]) {
+    await recomputeFees()
+    const orderNo = cart.resumedOrderNo ?? generateOrderNo()
+    const now = formatLocalDateTime(new Date())
+    const reply = await dbTransaction(
+      statements({ cart, rules, orderNo, now, operatorId: getCurrentOperatorId() }),
+    )
+    if (!reply.success) return void ElMessage.error(`${failure}${reply.error}`)
+    const notice = postponedReductionNotice(cart)
+    if (notice) ElMessage.warning(notice)
+    return orderNo
+  }
+
+  const placeOrder = () =>
+    exclusively('下单失败：', async () => {
+      const missing = findMissingChoice(cart)
+      if (missing) return void ElMessage.warning(missing)
+      if (cart.resumedOrderStatus === 'confirmed') return
+      const orderNo = await store('下单失败：', placeOrderStatements)
+      if (!orderNo) return
+      ElMessage.success(`下单成功！订单号：${orderNo}`)
+      if (cart.currentTable) window.mensaro.table.notifyChanged()
+      void autoPrintKitchenOrder(orderNo)
+      resetCart()
+    })
+
+  const holdOrder = () =>
+    exclusively('挂单失败：', async () => {
+      if (!cart.cartItems.length) return void ElMessage.warning('点菜单为空')
+      if (!(await store('挂单失败：', holdOrderStatements))) return
+      ElMessage.success('挂单成功')
+      resetCart()
+    })
+
+  function leaveOrder() {
+    resetCart()
+    cart.currentTable = null
+    cart.currentMember = null
+  }
+
+  const clearCart = () =>
+    exclusively('清空失败：', async () => {
+      const orderNo = cart.resumedOrderNo
+      if (!orderNo) return leaveOrder()
+      if (cart.cartItems.some((line) => line.serving_status === 1) && !canDeleteServedDish()) {
+        return void ElMessage.error(needsServedRight)
+      }
+      const question = '当前订单已下单/挂单，清空将取消该订单。是否继续？'
+      if (!(await confirmAction(question, { title: '确认清空' }))) return
+      const reply = await dbTransaction(clearOrderStatements(orderNo))
+      if (reply.success) {
+        window.mensaro.table.notifyChanged()
+        if (cart.resumedOrderStatus === 'confirmed')
+          void printKitchenNotice(clearedOrderNotice(cart))
+      } else {
+        ElMessage.error(`清空失败：${reply.error}`)
+        // Closed elsewhere: the order stays, and a cart bound to it could never be left.
+        if (reply.error !== clearedTooLateMessage) return
+      }
+      leaveOrder()
+    })
+
+  async function reuseLastOrder(dishes: Dish[]) {
+    if (cart.cartItems.some((line) => line.combo_id != null)) {
+      return void ElMessage.warning('已选择套餐，不能再添加其他菜品')
+    }
+    const userId = getCurrentUserId()
+    const order = userId === null ? null : await readLastOrder(dbQuery, userId)
+    if (!order) return void ElMessage.warning('未找到可复用的订单')
+    if (!order.lines.length) return void ElMessage.warning('该订单没有商品')
+    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
+    if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
+    const { added, warnings } = reuseOrder(cart, order, dishes)
+    for (const warning of warnings) ElMessage.warning(warning)
+    ElMessage.success(`已添加 ${added} 个商品到购物车`)
+    onEdited()
+  }
+
+  return { busy, exclusively, placeOrder, holdOrder, clearCart, leaveOrder, reuseLastOrder }
+}
