@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from './build.js'
@@ -5,6 +6,13 @@ import { install } from './install.js'
 
 // A start at log-in comes from anywhere.
 process.chdir(dirname(dirname(fileURLToPath(import.meta.url))))
+
+// At log-in Windows opens a console for Node; the till goes on without it.
+if (process.argv.includes('--background')) {
+  const script = fileURLToPath(import.meta.url)
+  spawn(process.execPath, [script], { detached: true, stdio: 'ignore', windowsHide: true }).unref()
+  process.exit()
+}
 
 install()
 build()
