@@ -23,7 +23,8 @@ export async function createDevice(config: PrinterConfig): Promise<Device> {
     case 'usb':
       return usbDevice(normalizeUsbId(config.vendorId), normalizeUsbId(config.productId))
     case 'network':
-      return networkDevice(config.ip ?? '', networkPort(config.port))
+      if (!config.ip) throw new Error('网络打印机配置不完整：缺少 IP 地址')
+      return networkDevice(config.ip, networkPort(config.port))
     case 'serial':
       if (!(await loadSerial())) throw new Error('串口模块未安装或不可用')
       return serialDevice(String(config.port ?? ''), config.baudRate)

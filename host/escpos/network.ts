@@ -38,7 +38,9 @@ export function networkDevice(host: string, port: number): Device {
     },
 
     destroy() {
-      socket.resetAndDestroy()
+      // A reset of a connection that does not stand yet would wait for it.
+      if (socket.connecting) socket.destroy()
+      else socket.resetAndDestroy()
     },
   }
 }
