@@ -12,13 +12,13 @@ const notTyped = [
   'submit',
 ]
 
-/** The text field that has the focus; one that a person could not change either does not count. */
+/** The text field that has the focus, if any. */
 export function focusedField(): Field | null {
   const element = document.activeElement
   const typed =
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement && !notTyped.includes(element.type))
-  return typed && !element.readOnly && !element.disabled ? element : null
+  return typed ? element : null
 }
 
 /**
@@ -26,7 +26,6 @@ export function focusedField(): Field | null {
  * events, and a number may stand half-typed ("12."), which setting the value would wipe.
  */
 function edit(field: Field, command: 'insertText' | 'delete', text?: string) {
-  if (field.readOnly || field.disabled) return
   if (document.activeElement !== field) field.focus()
   document.execCommand(command, false, text)
 }
@@ -36,7 +35,7 @@ export const typeText = (field: Field, text: string) => edit(field, 'insertText'
 export const deleteBackwards = (field: Field) => edit(field, 'delete')
 
 export function clearField(field: Field) {
-  if (!field.readOnly && !field.disabled) field.select()
+  field.select()
   edit(field, 'delete')
 }
 
