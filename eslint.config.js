@@ -39,6 +39,7 @@ export default tseslint.config(
   {
     // The business rules are plain functions: no framework, no bridge.
     files: ['ui/lib/**/*.ts'],
+    ignores: ['**/*.test.ts'],
     rules: keepOut('^vue$', '^pinia$', '^element-plus', '/core/', '/host/', '/shell/'),
   },
   {

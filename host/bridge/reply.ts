@@ -3,5 +3,4 @@ export type Reply<Data = void> =
   | (Data extends void ? { success: true; data?: undefined } : { success: true; data: Data })
   | { success: false; error: string; data?: undefined }
 
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error)
+export { messageOf } from '../../common/error'

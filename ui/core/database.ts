@@ -1,3 +1,4 @@
+import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import type { GuardedStatement, SqlParams } from '../../common/sql'
 import type { Reply } from '../../host/bridge/reply'
@@ -13,7 +14,7 @@ async function answer<T>(failure: string, call: () => Promise<T>) {
     log.error(failure, error)
     return {
       success: false as const,
-      error: error instanceof Error ? error.message : String(error),
+      error: messageOf(error),
     }
   }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import { formatLocalDateTime } from '../../common/time'
 import type { OrderData, PrintJob } from '../../host/services/printJob'
@@ -215,7 +216,7 @@ export async function dispatchPrint({ printer, ...job }: Job) {
     return await window.mensaro.print.dispatch({ printerId: printer.id, ...job })
   } catch (error) {
     console.error('[打印分发] 调用异常:', error)
-    return { success: false, error: error instanceof Error ? error.message : String(error) }
+    return { success: false, error: messageOf(error) }
   }
 }
 
@@ -368,6 +369,6 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
-    return { printed: false, reason: error instanceof Error ? error.message : String(error) }
+    return { printed: false, reason: messageOf(error) }
   }
 }

@@ -1,4 +1,5 @@
 import { ElMessage } from 'element-plus'
+import type { Component } from 'vue'
 import {
   createRouter,
   createWebHashHistory,
@@ -23,15 +24,19 @@ declare module 'vue-router' {
   }
 }
 
+/** Each page's code, by the name of its route; it is loaded on the first visit. */
+const pages: Record<string, () => Promise<Component>> = {
+  Cashier: () => import('../pages/cashier/CashierPage.vue'),
+}
+
 const notBuilt = () => import('../components/NotBuiltYet.vue')
 
-const page = (
-  path: string,
-  name: string,
-  title: string,
-  menu: MenuCode | undefined,
-  component: NonNullable<RouteRecordRaw['component']>,
-): RouteRecordRaw => ({ path, name, component, meta: { title, menu } })
+const page = (path: string, name: string, title: string, menu?: MenuCode): RouteRecordRaw => ({
+  path,
+  name,
+  component: pages[name] ?? notBuilt,
+  meta: { title, menu },
+})
 
 const routes: RouteRecordRaw[] = [
   {
@@ -45,25 +50,25 @@ const routes: RouteRecordRaw[] = [
     redirect: '/dashboard',
     component: () => import('../layout/MainLayout.vue'),
     children: [
-      page('/dashboard', 'Dashboard', '首页', undefined, notBuilt),
-      page('/dishes', 'Dishes', '菜品管理', 'menu_dishes', notBuilt),
-      page('/combo-packages', 'ComboPackages', '套餐管理', 'menu_combos', notBuilt),
-      page('/tables', 'Tables', '桌台管理', 'menu_tables', notBuilt),
-      page('/cashier', 'Cashier', '收银台', 'menu_cashier', notBuilt),
-      page('/orders', 'Orders', '订单管理', 'menu_orders', notBuilt),
-      page('/members', 'Members', '会员管理', 'menu_members', notBuilt),
-      page('/marketing', 'Marketing', '营销管理', 'menu_marketing', notBuilt),
-      page('/inventory', 'Inventory', '库存管理', 'menu_inventory', notBuilt),
-      page('/employees', 'Employees', '员工管理', 'menu_employees', notBuilt),
-      page('/reports', 'Reports', '数据报表', 'menu_reports', notBuilt),
-      page('/statistics', 'Statistics', '数据统计', 'menu_statistics', notBuilt),
-      page('/print', 'Print', '打印管理', 'menu_print', notBuilt),
-      page('/logs', 'Logs', '操作日志', 'menu_logs', notBuilt),
-      page('/settings', 'Settings', '系统设置', 'menu_settings', notBuilt),
-      page('/dish-tags', 'DishTags', '标签管理', 'menu_dishes', notBuilt),
-      page('/notifications', 'Notifications', '通知中心', undefined, notBuilt),
-      page('/reservations', 'Reservations', '预订管理', 'menu_reservations', notBuilt),
-      page('/about', 'About', '关于软件', 'menu_about', notBuilt),
+      page('/dashboard', 'Dashboard', '首页'),
+      page('/dishes', 'Dishes', '菜品管理', 'menu_dishes'),
+      page('/combo-packages', 'ComboPackages', '套餐管理', 'menu_combos'),
+      page('/tables', 'Tables', '桌台管理', 'menu_tables'),
+      page('/cashier', 'Cashier', '收银台', 'menu_cashier'),
+      page('/orders', 'Orders', '订单管理', 'menu_orders'),
+      page('/members', 'Members', '会员管理', 'menu_members'),
+      page('/marketing', 'Marketing', '营销管理', 'menu_marketing'),
+      page('/inventory', 'Inventory', '库存管理', 'menu_inventory'),
+      page('/employees', 'Employees', '员工管理', 'menu_employees'),
+      page('/reports', 'Reports', '数据报表', 'menu_reports'),
+      page('/statistics', 'Statistics', '数据统计', 'menu_statistics'),
+      page('/print', 'Print', '打印管理', 'menu_print'),
+      page('/logs', 'Logs', '操作日志', 'menu_logs'),
+      page('/settings', 'Settings', '系统设置', 'menu_settings'),
+      page('/dish-tags', 'DishTags', '标签管理', 'menu_dishes'),
+      page('/notifications', 'Notifications', '通知中心'),
+      page('/reservations', 'Reservations', '预订管理', 'menu_reservations'),
+      page('/about', 'About', '关于软件', 'menu_about'),
     ],
   },
 ]

@@ -1,3 +1,4 @@
+import { messageOf } from '../../common/error'
 import { formatLocalDateTime } from '../../common/time'
 import type { Id } from '../../common/id'
 import type { Reply } from '../../host/bridge/reply'
@@ -113,7 +114,7 @@ export async function login(username: string, password: string): Promise<SignInR
     return { success: true, message: '登录成功', mustChangePassword }
   } catch (error) {
     console.error('登录失败:', error)
-    return refused(error instanceof Error ? error.message : String(error))
+    return refused(messageOf(error))
   }
 }
 

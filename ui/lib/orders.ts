@@ -5,7 +5,13 @@ import { emptyCart, type CartState, type ResumedOrder } from './cart'
 import { takenMessage } from './checkout/order'
 import { orderDiscountFen } from './orderAmounts'
 import { deleteLiveLines, insertOrderLine, writeOrderFees } from './orderRows'
-import { priceCart, pricedCartKey, type PricingRules } from './pricing'
+import {
+  hasKeptPrice,
+  priceCart,
+  pricedCartKey,
+  type CartPrice,
+  type PricingRules,
+} from './pricing'
 import { insertInto, isOpenSql, updateRows, type SqlRow } from './sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from './tableStatus'
 
@@ -38,16 +44,26 @@ export interface StoredCart {
   operatorId: Id | null
 }
 
+/**
+ * The reduction that an order stores: that of its rate, since promotions have rows of their own. An
+ * order from outside keeps the plain amount with which it came.
+ */
+export const storedDiscount = (cart: CartState, price: CartPrice): number =>
+  hasKeptPrice(cart)
+    ? price.discountAmount
+    : toYuan(
+        orderDiscountFen(toFen(price.marketingEligibleAmount), roundTo(cart.discountRate / 10, 3)),
+      )
+
 function orderColumns({ cart, rules, now }: StoredCart, status: string): SqlRow {
   const price = priceCart(withoutCheckoutReductions(cart), rules)
-  const discountRate = roundTo(cart.discountRate / 10, 3)
   return {
     table_id: cart.currentTable?.id ?? null,
     member_id: cart.currentMember?.id ?? null,
     guest_count: cart.guestCount,
     original_amount: roundTo(price.originalAmount),
-    discount_rate: discountRate,
-    discount_amount: toYuan(orderDiscountFen(toFen(price.marketingEligibleAmount), discountRate)),
+    discount_rate: roundTo(cart.discountRate / 10, 3),
+    discount_amount: storedDiscount(cart, price),
     service_fee: roundTo(price.serviceFeeAmount),
     wipe_zero_amount: roundTo(cart.wipeZeroAmount),
     final_amount: roundTo(price.finalAmount),

@@ -217,6 +217,10 @@ export const pricedCartKey = (cart: Omit<PricedCart, 'keptAmounts' | 'additional
     cart.selectedCoupon?.id,
   ])
 
+/** An order from outside that was not edited since it was taken back. */
+export const hasKeptPrice = (cart: PricedCart): boolean =>
+  cart.keptAmounts?.pricedCart === pricedCartKey(cart)
+
 function priceByRules(cart: PricedCart, rules: PricingRules, today: Date) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
@@ -339,7 +343,7 @@ export type CartPrice = ReturnType<typeof priceByRules>
  */
 export function priceCart(cart: PricedCart, rules: PricingRules, today = new Date()): CartPrice {
   const kept = cart.keptAmounts
-  if (!kept || kept.pricedCart !== pricedCartKey(cart)) return priceByRules(cart, rules, today)
+  if (!kept || !hasKeptPrice(cart)) return priceByRules(cart, rules, today)
   return {
     ...priceByRules(cart, { ...rules, ...noPromotions() }, today),
     originalAmount: kept.originalAmount,

@@ -366,7 +366,8 @@ export function generateLabelHtml(
             overflow: hidden;
             text-align: ${align};
             color: #000;
-            break-inside: avoid;
+            /* Without it, a line that meets the paper's end is not printed at all. */
+            contain: size;
             break-after: page;
             font-family: ${fontFamily(data)};
             font-weight: ${bold(data.fontBold ?? true)};

@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
+import { messageOf } from '../../../common/error'
 import { formatLocalDateTime } from '../../../common/time'
 import type { GuardedStatement } from '../../../common/sql'
 import { dbQuery, dbTransaction } from '../../core/database'
@@ -37,7 +38,7 @@ export function useOpenOrders(
     try {
       await action()
     } catch (error) {
-      ElMessage.error(`${failure}${error instanceof Error ? error.message : error}`)
+      ElMessage.error(`${failure}${messageOf(error)}`)
     } finally {
       busy.value = false
     }

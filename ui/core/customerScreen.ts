@@ -1,6 +1,6 @@
 import { ref } from 'vue'
-import type { Bridge } from '../../../host/bridge/bridge'
-import { createLogger } from '../../core/log'
+import type { Bridge } from '../../host/bridge/bridge'
+import { createLogger } from './log'
 
 const log = createLogger('CustomerScreen')
 

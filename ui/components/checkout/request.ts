@@ -1,0 +1,33 @@
+import type { Id } from '../../../common/id'
+import type { CartLine, CartMember, CartTable } from '../../lib/cart'
+import type { FeeRecord } from '../../lib/fees'
+import type { Attribution, FullGiftActivity, MemberCoupon } from '../../lib/promotions'
+
+/** What is to be paid for: a cart, or the open order of a table. Amounts are in yuan. */
+export interface CheckoutRequest {
+  tableInfo: Pick<CartTable, 'id' | 'number'> | null
+  memberInfo: CartMember | null
+  cartItems: CartLine[]
+  originalAmount: number
+  /** Tenths. */
+  discountRate: number
+  /** The part of the reduction that the order stores. */
+  discountAmount: number
+  wipeZero: number
+  /** After every discount, fee and points deduction. */
+  finalAmount: number
+  isFreeOrder?: boolean
+  /** Left out, an order keeps the room fee and the guests that it has stored. */
+  serviceFee?: number
+  guestCount?: number
+  resumedOrderNo: string | null
+  resumedOrderId: Id | null
+  resumedUpdatedAt?: string | null
+  selectedCoupon?: MemberCoupon | null
+  additionalFees?: FeeRecord[]
+  activityAttribution?: Attribution[]
+  fullGiftActivity?: FullGiftActivity | null
+  pointsDeduction?: { amount: number; points: number } | null
+  /** Only decides the kind of pickup number. */
+  reservationInfo?: object | null
+}

@@ -1,0 +1,278 @@
+import { ElMessage, ElMessageBox } from 'element-plus'
+import { computed, ref } from 'vue'
+import { messageOf } from '../../../common/error'
+import type { Id } from '../../../common/id'
+import { formatAmount, roundTo } from '../../../common/money'
+import { formatLocalDateTime } from '../../../common/time'
+import { loadCheckoutSettings } from '../../core/checkoutSettings'
+import { dbGet, dbQuery, dbTransaction } from '../../core/database'
+import { addLog } from '../../core/operationLog'
+import { generateOrderNo } from '../../core/orderNo'
+import type { PaymentChannel } from '../../core/paymentGateway'
+import { autoPrintKitchenOrder } from '../../core/printing'
+import { promptPrintReceipt } from '../../core/receipts'
+import { getCurrentOperatorId, getCurrentOperatorName } from '../../core/user'
+import { giftValue, planFullGift, type GiftTemplate } from '../../lib/checkout/fullGiftPlan'
+import { resolveMemberLevelUpgrade, type MemberLevel } from '../../lib/checkout/memberLevel'
+import { findOrderChange } from '../../lib/checkout/order'
+import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '../../lib/checkout/sale'
+import { buildCheckoutStatements } from '../../lib/checkout/statements'
+import type { CheckoutRequest } from './request'
+
+export type PayMethod = 'cash' | 'wechat' | 'alipay' | 'card' | 'balance'
+
+export interface PaidOnline {
+  channel: PaymentChannel
+  amount: number
+  /** Null when the cashier vouched for the payment and the gateway knows none. */
+  payment: OnlinePayment | null
+}
+
+interface Deposit {
+  id: Id
+  deposit: number
+  deposit_pay_method: string | null
+}
+
+/**
+ * One opening of the checkout. It works on the request as it was when it opened, and owns its
+ * inputs, its running flag and a payment already made online.
+ */
+export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) => void) {
+  const settings = ref<Awaited<ReturnType<typeof loadCheckoutSettings>>>()
+  const deposit = ref<Deposit | null>(null)
+  const payMethod = ref<PayMethod>(
+    request.memberInfo && request.finalAmount > 0 ? 'balance' : 'cash',
+  )
+  const remark = ref('')
+  const submitting = ref(false)
+  const paid = ref<PaidOnline | null>(null)
+  let committed = false
+  let customerNo: string | null = null
+
+  const finalAmount = roundTo(request.finalAmount)
+  const depositApplied = computed(() =>
+    roundTo(Math.min(Number(deposit.value?.deposit ?? 0), finalAmount)),
+  )
+  const depositExcess = computed(() =>
+    roundTo(Math.max(0, Number(deposit.value?.deposit ?? 0) - finalAmount)),
+  )
+  const amountDue = computed(() => roundTo(finalAmount - depositApplied.value))
+  const balance = roundTo(request.memberInfo?.balance)
+
+  const cashText = ref(String(Math.ceil(finalAmount)))
+  const cashReceived = computed(() => roundTo(Number(cashText.value.trim() || NaN)))
+  const change = computed(() => Math.max(0, roundTo(cashReceived.value - amountDue.value)) || 0)
+
+  const canSubmit = computed(() => {
+    if (paid.value) return true
+    if (payMethod.value === 'cash') return cashReceived.value >= amountDue.value
+    if (amountDue.value <= 0) return false
+    return payMethod.value !== 'balance' || balance >= amountDue.value
+  })
+
+  async function loadDepositInfo() {
+    if (!request.resumedOrderNo) return
+    const reply = await dbGet<Deposit>(
+      `SELECT r.id, r.deposit, r.deposit_pay_method FROM orders o
+       JOIN table_reservations r ON r.id = o.reservation_id
+       WHERE o.order_no = ? AND r.deposit > 0 AND r.deposit_paid = 1`,
+      [request.resumedOrderNo],
+    )
+    if (!reply.success) return console.error('读取押金信息失败:', reply.error)
+    deposit.value = reply.data ?? null
+    if (!deposit.value) return
+    cashText.value = String(Math.ceil(amountDue.value))
+    if (amountDue.value <= 0 && payMethod.value !== 'cash') {
+      payMethod.value = 'cash'
+      ElMessage.info('押金已全额覆盖消费金额，实收 0 元，请用现金通道完成结账')
+    }
+  }
+
+  const ready = Promise.all([
+    loadCheckoutSettings().then((loaded) => (settings.value = loaded)),
+    loadDepositInfo(),
+  ])
+
+  /** Whether the order can still be paid from here, asked before money moves outside the till. */
+  async function mayTakePayment(): Promise<boolean> {
+    if (!request.resumedOrderNo) return true
+    const changed = await findOrderChange(
+      dbQuery,
+      request.resumedOrderNo,
+      request.resumedUpdatedAt ?? null,
+    )
+    if (changed) ElMessage.error(changed)
+    return !changed
+  }
+
+  async function drawCustomerNo(): Promise<string | null> {
+    const type = request.reservationInfo ? 'reservation' : request.memberInfo ? 'member' : 'walk_in'
+    const reply = await window.mensaro.db.generateCustomerNo(type)
+    return reply.success ? reply.data.customerNo : null
+  }
+
+  async function readMember(): Promise<SaleMember | null> {
+    const { memberInfo } = request
+    if (!memberInfo || !settings.value) return null
+    const reply = await dbGet<{
+      total_consume: number | null
+      level_id: Id | null
+      level: string | null
+    }>('SELECT total_consume, level_id, level FROM members WHERE id = ?', [memberInfo.id])
+    if (!reply.success || !reply.data) {
+      return { id: memberInfo.id, missing: true, earnedPoints: 0, newLevel: null }
+    }
+    const { enable_points, points_ratio, enable_auto_upgrade } = settings.value
+    const ratio = Number.parseFloat(points_ratio) || 1
+    const earns = enable_points === 'true' || enable_points === '1'
+    const levels =
+      enable_auto_upgrade === 'true'
+        ? await dbQuery<MemberLevel>('SELECT id, name, upgrade_amount FROM member_levels')
+        : null
+    return {
+      id: memberInfo.id,
+      earnedPoints: earns ? Math.floor(roundTo(finalAmount * ratio, 6)) : 0,
+      newLevel: resolveMemberLevelUpgrade(
+        settings.value,
+        roundTo(Number(reply.data.total_consume ?? 0) + finalAmount),
+        reply.data,
+        levels?.success ? levels.data : [],
+      ),
+    }
+  }
+
+  async function readStockDeductions(): Promise<Sale['stockDeductions']> {
+    const { enable_stock, auto_reduce_stock } = settings.value!
+    if (enable_stock === 'false' || auto_reduce_stock !== 'true') return []
+    const ids = [...new Set(request.cartItems.map(({ id }) => id))]
+    const reply = await dbQuery<{ id: Id }>(
+      `SELECT id FROM dishes WHERE stock_enabled = 1 AND id IN (${ids.map(() => '?').join(', ')})`,
+      ids,
+    )
+    if (!reply.success) throw new Error(reply.error)
+    const managed = new Set(reply.data.map(({ id }) => String(id)))
+    return request.cartItems.filter(({ id }) => managed.has(String(id)))
+  }
+
+  async function planGift(member: SaleMember | null) {
+    const activity = request.fullGiftActivity
+    if (!activity) return null
+    const couponId = giftValue(activity).coupon_id
+    const template =
+      activity.gift_type === 'coupon' && couponId
+        ? await dbGet<GiftTemplate>('SELECT * FROM coupons WHERE id = ?', [couponId])
+        : null
+    return planFullGift(
+      activity,
+      !!member && !member.missing,
+      (template?.success && template.data) || null,
+    )
+  }
+
+  const appliedDeposit = (): AppliedDeposit | null =>
+    deposit.value && {
+      reservationId: deposit.value.id,
+      applied: depositApplied.value,
+      excess: depositExcess.value,
+      payMethod: deposit.value.deposit_pay_method,
+    }
+
+  /** Writes the sale. After the commit printing goes on by itself, and the next sale can begin. */
+  async function submitCheckout(online?: PaidOnline) {
+    if (online) paid.value = online
+    if (submitting.value) return
+    if (committed) return void ElMessage.warning('本次结账已完成，请勿重复提交')
+    submitting.value = true
+    try {
+      await ready
+      const orderNo = request.resumedOrderNo ?? generateOrderNo()
+      const isResume = !!request.resumedOrderNo
+      if (!isResume) customerNo ??= await drawCustomerNo()
+      const member = await readMember()
+      const gift = await planGift(member)
+      const isCash = !paid.value && payMethod.value === 'cash'
+      const statements = buildCheckoutStatements({
+        ...request,
+        orderNo,
+        isResume,
+        now: formatLocalDateTime(new Date()),
+        operatorId: getCurrentOperatorId(),
+        operatorName: getCurrentOperatorName(),
+        tableId: request.tableInfo?.id ?? null,
+        member,
+        customerNo,
+        finalAmount,
+        remark: [remark.value.trim(), gift?.remark].filter(Boolean).join('；'),
+        paymentMethod: request.isFreeOrder ? 'free' : (paid.value?.channel ?? payMethod.value),
+        amountDue: amountDue.value,
+        received: isCash ? cashReceived.value : amountDue.value,
+        change: isCash ? change.value : 0,
+        onlinePayment: paid.value?.payment ?? null,
+        deposit: appliedDeposit(),
+        additionalFees: request.additionalFees ?? [],
+        activityAttribution: request.activityAttribution ?? [],
+        fullGift: gift?.gift ?? null,
+        stockDeductions: await readStockDeductions(),
+        stockForbid: settings.value!.stock_shortage_action === 'forbid',
+      })
+      const reply = await dbTransaction(statements)
+      if (!reply.success) return void ElMessage.error(`结账失败：${reply.error}`)
+
+      committed = true
+      ElMessage.success('结账成功！')
+      if (member?.missing) {
+        ElMessage.warning(
+          `会员 ${request.memberInfo?.name} 档案已不存在，本单积分与累计消费未记账，请人工处理`,
+        )
+      }
+      if (gift?.notice) ElMessage({ type: gift.notice.type, message: gift.notice.text })
+      if (gift?.remark) {
+        void addLog({
+          module: '营销管理',
+          action: '满赠礼品',
+          content: `订单${orderNo} 满赠活动「${request.fullGiftActivity?.name}」${gift.remark}`,
+        })
+      }
+      window.mensaro.table.notifyChanged()
+      void autoPrintKitchenOrder(orderNo)
+      onDone(orderNo)
+      void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label === 'true' })
+    } catch (error) {
+      ElMessage.error(`结账失败：${messageOf(error)}`)
+    } finally {
+      submitting.value = false
+    }
+  }
+
+  /** A payment that reached no order must not be forgotten with the dialog. */
+  function warnOfUnbookedPayment() {
+    if (!paid.value || committed) return
+    const { amount, payment } = paid.value
+    const number = payment?.platformOrderNo ?? payment?.outTradeNo ?? '无'
+    ElMessageBox.alert(
+      `已在线收款 ¥${formatAmount(amount)}，但订单未入账。\n平台单号：${number}\n请核实后退款，或重新结账时勿再次收款。`,
+      '收款未入账',
+      { type: 'warning', confirmButtonText: '知道了' },
+    ).catch(() => {})
+  }
+
+  return {
+    settings,
+    payMethod,
+    remark,
+    submitting,
+    paid,
+    balance,
+    finalAmount,
+    depositApplied,
+    depositExcess,
+    amountDue,
+    cashText,
+    change,
+    canSubmit,
+    mayTakePayment,
+    submitCheckout,
+    warnOfUnbookedPayment,
+  }
+}

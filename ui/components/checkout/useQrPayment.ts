@@ -1,0 +1,176 @@
+import { ElMessage } from 'element-plus'
+import { onScopeDispose, ref } from 'vue'
+import { messageOf } from '../../../common/error'
+import { useCustomerScreen } from '../../core/customerScreen'
+import { confirmAction } from '../../core/dialogs'
+import { generateOrderNo } from '../../core/orderNo'
+import {
+  closeGatewayPaymentOrder,
+  createGatewayPaymentOrder,
+  generateQRCode,
+  onGatewayPaymentResult,
+  paymentScreen,
+  queryGatewayPaymentOrder,
+  type PaymentChannel,
+} from '../../core/paymentGateway'
+import type { PaidOnline } from './useCheckout'
+
+const lifetimeSeconds = 300
+const pollInterval = 3000
+const reportDelay = 1500
+
+type Status = 'creating' | 'pending' | 'success' | 'failed' | 'closed' | 'refused'
+
+/** One payment by the merchant's QR code, from the gateway order to its outcome. */
+export function useQrPayment(
+  channel: PaymentChannel,
+  amount: number,
+  onPaid: (paid: PaidOnline) => void,
+) {
+  const screen = useCustomerScreen()
+  const status = ref<Status>('creating')
+  const qrCode = ref('')
+  const error = ref('')
+  const secondsLeft = ref(lifetimeSeconds)
+
+  let outTradeNo = ''
+  let platformOrderNo: string | null = null
+  let attempt = 0
+  let reported = false
+  let countdown = 0
+  let poll = 0
+  let report = 0
+
+  function stop() {
+    window.clearInterval(countdown)
+    window.clearInterval(poll)
+  }
+
+  /** Closes the gateway order; a code that may still take money is told to the cashier. */
+  async function closeOrder(warning: string): Promise<boolean> {
+    if (!platformOrderNo) return true
+    const reply = await closeGatewayPaymentOrder(platformOrderNo)
+    if (!reply.success) ElMessage.warning({ message: warning, duration: 8000, showClose: true })
+    return reply.success
+  }
+
+  /** A success that was seen once is reported once, whatever is pressed meanwhile. */
+  function reportPaid(payment: PaidOnline['payment'] = { outTradeNo, platformOrderNo }) {
+    window.clearTimeout(report)
+    if (reported) return
+    reported = true
+    onPaid({ channel, amount, payment })
+  }
+
+  function handleStatus(next: string) {
+    if (status.value !== 'pending') return
+    if (next === 'success') {
+      status.value = 'success'
+      stop()
+      ElMessage.success('支付成功！')
+      void screen.showPaymentComplete({
+        success: true,
+        amount,
+        payMethod: channel,
+        message: '支付成功，感谢惠顾！',
+      })
+      report = window.setTimeout(reportPaid, reportDelay)
+    } else if (next === 'failed' || next === 'closed') {
+      status.value = next
+      stop()
+      ElMessage.error(next === 'failed' ? '支付失败' : '订单已关闭')
+      void screen.showPaymentComplete({
+        success: false,
+        amount,
+        payMethod: channel,
+        message: '支付失败，请重试',
+      })
+    }
+  }
+
+  async function pollOnce() {
+    const asked = platformOrderNo
+    if (!asked) return
+    const reply = await queryGatewayPaymentOrder(asked)
+    if (reply.success && asked === platformOrderNo) handleStatus(reply.data.status)
+  }
+
+  async function tick() {
+    secondsLeft.value--
+    if (secondsLeft.value > 0) return
+    stop()
+    status.value = 'closed'
+    ElMessage.warning('订单已超时')
+    await closeOrder('超时关单失败，顾客二维码可能仍有效，请人工核对是否收到该笔付款')
+  }
+
+  async function create() {
+    stop()
+    const run = ++attempt
+    if (platformOrderNo) void closeGatewayPaymentOrder(platformOrderNo)
+    outTradeNo = generateOrderNo()
+    platformOrderNo = null
+    status.value = 'creating'
+    error.value = ''
+    qrCode.value = ''
+    secondsLeft.value = lifetimeSeconds
+
+    const reply = await createGatewayPaymentOrder(outTradeNo, channel, amount)
+    if (run !== attempt) {
+      // Nobody waits for this code any more, and it must not take money.
+      if (reply.success) void closeGatewayPaymentOrder(reply.data.orderNo)
+      return
+    }
+    try {
+      if (!reply.success) throw new Error(reply.message || '创建支付订单失败')
+      platformOrderNo = reply.data.orderNo
+      if (!reply.data.qrcodeUrl) throw new Error('未获取到支付二维码')
+      const picture = await generateQRCode(reply.data.qrcodeUrl, 280)
+      if (run !== attempt) return
+      qrCode.value = picture
+    } catch (failure) {
+      status.value = 'refused'
+      error.value = messageOf(failure)
+      return void ElMessage.error(error.value)
+    }
+    status.value = 'pending'
+    void screen.showPayment(paymentScreen(channel, amount, qrCode.value))
+    countdown = window.setInterval(tick, 1000)
+    poll = window.setInterval(pollOnce, pollInterval)
+  }
+
+  const unsubscribe = onGatewayPaymentResult((result) => {
+    if (platformOrderNo && result.orderNo === platformOrderNo) handleStatus(result.status)
+  })
+
+  async function confirmByHand() {
+    const choice = { title: '手动确认', confirm: '已完成支付' }
+    if (!(await confirmAction('请确认顾客已完成支付', choice)) || status.value !== 'pending') return
+    stop()
+    status.value = 'success'
+    const closed = await closeOrder(
+      '网关订单关闭失败，顾客二维码可能仍有效，请提醒顾客勿再扫码并在平台侧核对',
+    )
+    // An order that could be closed was never paid: a refund must not look for money there.
+    reportPaid(closed ? null : undefined)
+  }
+
+  /** Ends the wait. A payment already seen is reported instead. */
+  function leave() {
+    if (status.value === 'success') return reportPaid()
+    attempt++
+    stop()
+    if (status.value === 'pending' || status.value === 'refused') {
+      void closeOrder('支付订单关闭失败，顾客二维码可能仍有效，请人工核对是否收到付款')
+    }
+    status.value = 'closed'
+  }
+
+  onScopeDispose(() => {
+    unsubscribe()
+    if (!reported) leave()
+  })
+
+  void create()
+  return { status, qrCode, error, secondsLeft, create, confirmByHand, reportPaid, leave }
+}

@@ -1,0 +1,101 @@
+import type { PaymentResult } from '../../host/bridge/events'
+import { onHostEvent } from './events'
+
+export type PaymentChannel = 'wechat' | 'alipay'
+
+export const channelNames: Record<PaymentChannel, string> = { wechat: '微信', alipay: '支付宝' }
+
+const subject = '餐饮消费'
+const deviceId = 'POS001'
+
+/** A call that never reached the gateway answers like one that it refused. */
+async function answer<T>(failure: string, call: () => Promise<T>) {
+  try {
+    return await call()
+  } catch (error) {
+    console.error(`${failure}:`, error)
+    const message = (error instanceof Error && error.message) || failure
+    return { success: false as const, message }
+  }
+}
+
+export async function isCloudSyncEnabled(): Promise<boolean> {
+  try {
+    return (await window.mensaro.sync.getStatus()).enabled === true
+  } catch {
+    return false
+  }
+}
+
+export async function getPaymentGatewayConfig() {
+  try {
+    return await window.mensaro.paymentGateway.getConfig()
+  } catch (error) {
+    console.error('获取在线支付配置失败:', error)
+    return null
+  }
+}
+
+export const isPaymentGatewayEnabled = async (): Promise<boolean> =>
+  (await isCloudSyncEnabled()) && (await getPaymentGatewayConfig())?.enabled === true
+
+export const createGatewayPaymentOrder = (
+  outTradeNo: string,
+  channel: PaymentChannel,
+  amount: number,
+) =>
+  answer('创建支付订单失败', () =>
+    window.mensaro.paymentGateway.createOrder({
+      outTradeNo,
+      channel,
+      amount,
+      subject,
+      body: '',
+      deviceId,
+    }),
+  )
+
+export const gatewayMicropay = (
+  outTradeNo: string,
+  authCode: string,
+  amount: number,
+  body: string,
+) =>
+  answer('付款码支付失败', () =>
+    window.mensaro.paymentGateway.micropay({
+      outTradeNo,
+      authCode,
+      amount,
+      subject,
+      body,
+      deviceId,
+    }),
+  )
+
+export const queryGatewayPaymentOrder = (platformOrderNo: string) =>
+  answer('查询支付状态失败', () => window.mensaro.paymentGateway.queryOrder(platformOrderNo))
+
+export const closeGatewayPaymentOrder = (platformOrderNo: string) =>
+  answer('关闭订单失败', () => window.mensaro.paymentGateway.closeOrder(platformOrderNo))
+
+/** Returns the function that ends the subscription. */
+export const onGatewayPaymentResult = (listener: (result: PaymentResult) => void) =>
+  onHostEvent('payment-gateway:payment-result', listener)
+
+export async function generateQRCode(text: string, width = 300): Promise<string> {
+  const { toDataURL } = await import('qrcode')
+  return toDataURL(text, {
+    width,
+    margin: 2,
+    errorCorrectionLevel: 'M',
+    color: { dark: '#000000', light: '#FFFFFF' },
+  })
+}
+
+/** The payment screen of the customers' display. */
+export const paymentScreen = (channel: PaymentChannel, amount: number, qrCode: string) => ({
+  amount,
+  payMethod: channel,
+  qrCode,
+  message: `请使用${channelNames[channel]}扫码支付`,
+})

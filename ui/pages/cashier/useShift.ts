@@ -1,0 +1,186 @@
+import { ElMessage } from 'element-plus'
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { messageOf } from '../../../common/error'
+import type { Id } from '../../../common/id'
+import { roundTo } from '../../../common/money'
+import { formatLocalDateTime } from '../../../common/time'
+import { dbGet, dbQuery, dbTransaction } from '../../core/database'
+import { getActivePrinter } from '../../core/printing'
+import { getCurrentOperatorId, getCurrentOperatorName } from '../../core/user'
+import { buildShiftReportHtml } from '../../lib/shiftReport'
+import {
+  closeShiftStatements,
+  describeOpeningFailure,
+  expectedCash,
+  needsReason,
+  openShiftSql,
+  openShiftStatements,
+  readShiftFigures,
+  shiftHistorySql,
+  type Shift,
+  type ShiftFigures,
+} from '../../lib/shifts'
+
+const now = () => formatLocalDateTime(new Date())
+
+const operator = () => ({
+  operatorId: getCurrentOperatorId(),
+  operatorName: getCurrentOperatorName(),
+})
+
+/** The open shift, with the counting of its cash, and the shifts before it. */
+export function useShift(onChanged: () => void) {
+  const shift = shallowRef<Shift | null>(null)
+  const figures = shallowRef<ShiftFigures | null>(null)
+  const history = shallowRef<Shift[]>([])
+  const employees = shallowRef<{ id: Id; name: string }[]>([])
+  const busy = ref(false)
+
+  const opening = reactive<{ shiftType: string; reserve?: number }>({
+    shiftType: '早班',
+    reserve: 500,
+  })
+  const closing = reactive({
+    actualCash: undefined as number | undefined,
+    differenceReason: '',
+    endEmployeeId: null as Id | null,
+    remark: '',
+  })
+
+  const expected = computed(() =>
+    shift.value && figures.value ? expectedCash(shift.value, figures.value.stats) : 0,
+  )
+  const difference = computed(() => roundTo((closing.actualCash ?? 0) - expected.value))
+
+  const readFigures = (open: Shift) => readShiftFigures(dbQuery, open.created_at, now())
+
+  async function loadCurrentShift() {
+    const reply = await dbGet<Shift>(openShiftSql)
+    if (!reply.success) return void ElMessage.error(`读取班次失败: ${reply.error}`)
+    const open = reply.data ?? null
+    figures.value = open && (await readFigures(open))
+    shift.value = open
+    if (figures.value?.failure) ElMessage.error(`读取班次数据失败: ${figures.value.failure}`)
+    Object.assign(closing, {
+      actualCash: expected.value,
+      differenceReason: '',
+      endEmployeeId: null,
+      remark: '',
+    })
+  }
+
+  async function loadShiftHistory() {
+    const reply = await dbQuery<Shift>(shiftHistorySql)
+    if (reply.success) history.value = reply.data
+  }
+
+  async function loadEmployees() {
+    const reply = await dbQuery<{ id: Id; name: string }>(
+      'SELECT id, name FROM employees WHERE status = 1 ORDER BY id',
+    )
+    if (reply.success) employees.value = reply.data
+  }
+
+  async function exclusively(action: () => Promise<unknown>) {
+    if (busy.value) return
+    busy.value = true
+    try {
+      await action()
+    } finally {
+      busy.value = false
+    }
+  }
+
+  const openShift = () =>
+    exclusively(async () => {
+      const open = await dbGet(openShiftSql)
+      if (open.success && open.data) {
+        ElMessage.warning('已有进行中的班次，请先结束')
+        return loadCurrentShift()
+      }
+      if (opening.reserve == null) return void ElMessage.warning('请输入备用金')
+      if (getCurrentOperatorId() === null) {
+        return void ElMessage.error('登录状态已失效，请重新登录后再开班')
+      }
+      const { shiftType, reserve } = opening
+      const reply = await dbTransaction(
+        openShiftStatements({ shiftType, reserve, now: now(), ...operator() }),
+      )
+      if (!reply.success) return void ElMessage.error(describeOpeningFailure(reply.error))
+      ElMessage.success('班次已开始')
+      await loadCurrentShift()
+      onChanged()
+    })
+
+  const closeShift = () =>
+    exclusively(async () => {
+      const open = shift.value
+      const { actualCash, differenceReason, endEmployeeId, remark } = closing
+      if (!open) return
+      if (actualCash == null) return void ElMessage.warning('请输入实际现金')
+      const askForReason = () =>
+        void ElMessage.warning('存在现金差异，请填写差异原因（关班后不可补录）')
+      const explained = difference.value
+      if (needsReason(explained, differenceReason)) return askForReason()
+
+      const latest = await readFigures(open)
+      if (latest.failure) return void ElMessage.error(`结束班次失败: ${latest.failure}`)
+      figures.value = latest
+      if (needsReason(difference.value, differenceReason, explained)) return askForReason()
+
+      const reply = await dbTransaction(
+        closeShiftStatements({
+          shift: open,
+          figures: latest,
+          actualCash,
+          differenceReason,
+          endEmployeeId,
+          remark,
+          ...operator(),
+        }),
+      )
+      if (!reply.success) return void ElMessage.error(`结束班次失败: ${reply.error}`)
+      ElMessage.success('班次已结束')
+      shift.value = null
+      await loadShiftHistory()
+      onChanged()
+    })
+
+  const printShiftReport = () =>
+    exclusively(async () => {
+      if (!shift.value || !figures.value) return
+      const html = buildShiftReportHtml(shift.value, figures.value.stats, now())
+      const printer = await getActivePrinter('cashier')
+      try {
+        if (printer?.device_name) {
+          const reply = await window.mensaro.print.receipt({
+            html,
+            printerName: printer.device_name,
+          })
+          if (reply.success) return void ElMessage.success('打印成功')
+          console.error('小票机打印失败，回退系统打印:', reply.error)
+        }
+        // Without a printer's name the system asks for one.
+        const reply = await window.mensaro.print.receipt({ html })
+        if (!reply.success) ElMessage.error(`打印失败：${reply.error}`)
+      } catch (error) {
+        ElMessage.error(`打印失败：${messageOf(error)}`)
+      }
+    })
+
+  return {
+    shift,
+    figures,
+    history,
+    employees,
+    busy,
+    opening,
+    closing,
+    expected,
+    difference,
+    load: () => Promise.all([loadCurrentShift(), loadShiftHistory(), loadEmployees()]),
+    openShift,
+    closeShift,
+    printShiftReport,
+  }
+}
