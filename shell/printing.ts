@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -11,7 +10,7 @@ import type * as PdfToPrinter from 'pdf-to-printer'
 import { findBrowser } from './browser-path.js'
 import { hasDisplay } from './display'
 import { onPath } from './on-path.js'
-import { pageProcesses } from './page-gone'
+import { renderPdf } from './pdf'
 import { powershell } from './powershell'
 import { keepOpenWhile } from './windows'
 
@@ -116,42 +115,38 @@ export function printable(html: string, { width, height }: PrintJob['pageSize'],
 ${script && `<script nonce="${nonce}">${script}</script>`}${rest}`
 }
 
-/** A browser of its own for each job, so that no document can reach or disturb the till's pages. */
-async function printInBrowser(html: string, job: PrintJob, folder: string): Promise<void> {
+/** Asks with the system's print dialog, in a browser apart from the till's. */
+async function printWithDialog(html: string, job: PrintJob, folder: string): Promise<void> {
   const browser = findBrowser()
   if (!browser) throw new Error('找不到浏览器，无法打印')
+  if (!hasDisplay()) throw new Error('没有显示器，无法打开打印对话框')
   const page = join(folder, 'page.html')
-  const pdf = join(folder, 'page.pdf')
+  const script = 'onload = () => setTimeout(() => { print(); close() })'
+  await writeFile(page, printable(html, job.pageSize, script))
   const args = [
     `--user-data-dir=${join(folder, 'browser')}`,
     '--host-resolver-rules=MAP * ~NOTFOUND',
     '--no-first-run',
     '--test-type',
     '--no-default-browser-check',
+    '--disable-print-preview',
     // The browser's sandbox refuses to run as the system's administrator.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    `--app=${pathToFileURL(page)}`,
   ]
-  const { printerName, pageSize, signal } = job
-  if (!printerName) {
-    if (!hasDisplay()) throw new Error('没有显示器，无法打开打印对话框')
-    await writeFile(
-      page,
-      printable(html, pageSize, 'onload = () => setTimeout(() => { print(); close() })'),
-    )
-    await run(browser, [...args, '--disable-print-preview', `--app=${pathToFileURL(page)}`], {
-      signal,
-    })
-    return
-  }
-  await writeFile(page, printable(html, pageSize))
-  const headless = ['--headless', '--no-pdf-header-footer', `--print-to-pdf=${pdf}`]
-  await run(browser, [...args, ...headless, String(pathToFileURL(page))], { signal })
-  if (!existsSync(pdf)) {
-    pageProcesses.emit('gone', { reason: 'crashed', exitCode: 1 })
-    throw new Error('打印页面崩溃')
-  }
+  await run(browser, args, { signal: job.signal })
+}
+
+async function printOn(
+  printerName: string,
+  html: string,
+  job: PrintJob,
+  folder: string,
+): Promise<void> {
+  const pdf = join(folder, 'page.pdf')
+  await writeFile(pdf, await renderPdf(printable(html, job.pageSize), job.signal))
   await job.permission
-  signal?.throwIfAborted()
+  job.signal?.throwIfAborted()
   await sendToPrinter(pdf, printerName, job)
 }
 
@@ -159,7 +154,11 @@ async function printInBrowser(html: string, job: PrintJob, folder: string): Prom
 export async function printHtml(html: string, job: PrintJob): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'mensaro-print-'))
   try {
-    await keepOpenWhile(printInBrowser(html, job, folder))
+    await keepOpenWhile(
+      job.printerName
+        ? printOn(job.printerName, html, job, folder)
+        : printWithDialog(html, job, folder),
+    )
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }

@@ -3,8 +3,7 @@ import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 
-const hash = (algorithm: string, value: string) =>
-  createHash(algorithm).update(value).digest('hex')
+const hash = (algorithm: string, value: string) => createHash(algorithm).update(value).digest('hex')
 
 /** Printers' configurations that the fake services know. */
 export const cloudAccounts = {

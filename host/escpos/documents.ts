@@ -50,15 +50,15 @@ export function receiptTicket(order: OrderData): Ticket {
     if (item.remark) ticket.line(`  备注: ${item.remark}`)
   }
 
-  const total = (label: string, amount: number) =>
-    ticket.line(`${label}¥${yuan(amount, label)}`.padStart(WIDTH))
+  const total = (name: string, amount: number, sign = '') =>
+    ticket.line(`${name}: ${sign}¥${yuan(amount, name)}`.padStart(WIDTH))
 
   ticket.line(DIVIDER)
-  total('原价: ', order.originalAmount)
-  for (const fee of order.additionalFees ?? []) total(`${fee.fee_name}: `, fee.amount)
-  if (order.discountAmount && order.discountAmount > 0) total('折扣: -', order.discountAmount)
+  total('原价', order.originalAmount)
+  for (const fee of order.additionalFees ?? []) total(fee.fee_name, fee.amount)
+  if (order.discountAmount && order.discountAmount > 0) total('折扣', order.discountAmount, '-')
   ticket.style('bold').size('double')
-  total('实付: ', order.finalAmount)
+  total('实付', order.finalAmount)
   ticket.style('normal').size('normal').line(DIVIDER)
   if (order.paymentMethod) ticket.line(`支付方式: ${order.paymentMethod}`)
   return ticket.align('center').line().line('谢谢惠顾，欢迎再次光临！').line().line().cut()

@@ -1,0 +1,99 @@
+import { execFile, execFileSync, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { promisify } from 'node:util'
+
+const run = promisify(execFile)
+
+const driver = '/usr/share/ppd/cups-pdf/CUPS-PDF_noopt.ppd'
+
+/** Debian's virtual PDF printer, installed when need be; answers why there is none. */
+export function installVirtualPrinter(): string | undefined {
+  if (existsSync(driver) && existsSync('/usr/sbin/cupsd')) return
+  if (!existsSync('/etc/debian_version')) return 'no Debian, whose virtual printer this needs'
+  if (process.getuid?.() !== 0) return 'the virtual printer can only be installed by root'
+  const install =
+    'apt-get install -qy --no-install-recommends cups cups-client printer-driver-cups-pdf'
+  try {
+    execFileSync('sh', ['-c', `${install} || { apt-get update -q && ${install}; }`], {
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      stdio: 'ignore',
+    })
+  } catch {
+    return 'the package printer-driver-cups-pdf cannot be installed'
+  }
+}
+
+/**
+ * A print service of our own with one printer, apart from the computer's real ones. It answers
+ * where `CUPS_SERVER` leads.
+ */
+export async function startVirtualPrinter(name: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'mensaro-cups-'))
+  const socket = join(folder, 'cups.sock')
+  const output = join(folder, 'page.ps')
+  await chmod(folder, 0o777)
+  const places = ['ServerRoot', 'RequestRoot', 'CacheDir', 'StateDir', 'TempDir']
+  for (const place of places) await mkdir(join(folder, place))
+  await mkdir(join(folder, 'ServerRoot/ppd'))
+  // The service's filters run as a user of their own.
+  await chmod(join(folder, 'TempDir'), 0o777)
+  const logs = ['AccessLog', 'ErrorLog', 'PageLog']
+  await writeFile(
+    join(folder, 'files.conf'),
+    [
+      'FileDevice Yes',
+      ...places.map((place) => `${place} ${folder}/${place}`),
+      ...logs.map((log) => `${log} ${folder}/${log}`),
+    ].join('\n'),
+  )
+  await writeFile(
+    join(folder, 'cupsd.conf'),
+    `Listen ${socket}
+<Location />
+  Allow all
+</Location>
+<Policy default>
+  <Limit All>
+    Allow all
+  </Limit>
+</Policy>
+`,
+  )
+  const service = spawn(
+    '/usr/sbin/cupsd',
+    ['-f', '-c', join(folder, 'cupsd.conf'), '-s', join(folder, 'files.conf')],
+    { stdio: 'ignore' },
+  )
+  const ended = new Promise((resolve) => service.on('exit', resolve).on('error', resolve))
+  for (let tries = 0; !existsSync(socket) && tries < 100; tries++) await delay(50)
+
+  const env = { ...process.env, CUPS_SERVER: socket }
+  await run('lpadmin', ['-p', name, '-E', '-v', `file://${output}`, '-P', driver], { env })
+
+  return {
+    socket,
+    /** Waits for the last job and renders it, ten pixels to the millimetre. */
+    async picture() {
+      while ((await run('lpstat', ['-o'], { env })).stdout) await delay(20)
+      const picture = join(folder, 'page.pgm')
+      const options = ['-q', '-dBATCH', '-dNOPAUSE', '-dSAFER', '-sDEVICE=pgmraw', '-r254']
+      await run('gs', [...options, `-sOutputFile=${picture}`, output])
+      const data = await readFile(picture)
+      const [header, width, height] = /^P5\s(?:#.*\s)?(\d+) (\d+)\s255\s/.exec(
+        data.toString('latin1', 0, 200),
+      )!
+      const pixels = data.subarray(header.length)
+      const isDark = (x: number, y: number) => pixels[y * Number(width) + x] < 128
+      return { width: Number(width), height: Number(height), isDark }
+    },
+    async close() {
+      service.kill()
+      await ended
+      await rm(folder, { recursive: true, force: true })
+    },
+  }
+}
