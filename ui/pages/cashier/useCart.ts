@@ -76,13 +76,13 @@ export function useCart(onEdited: () => void = () => {}) {
     if (run === feeRun) cart.additionalFees = fees
   }
   watch(
-    () => [
-      cart.cartItems.length > 0,
-      price.value.originalAmount,
-      price.value.hasComboInCart,
-      cart.orderMode,
-      cart.guestCount,
-      cart.resumedOrderNo,
+    [
+      () => cart.cartItems.length > 0,
+      () => price.value.originalAmount,
+      () => price.value.hasComboInCart,
+      () => cart.orderMode,
+      () => cart.guestCount,
+      () => cart.resumedOrderNo,
     ],
     recomputeFees,
   )
