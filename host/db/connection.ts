@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3'
+import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import type { SqlValue } from '../../common/sql'
 import { protectCloudConfig } from '../utils/cloudSecrets'
@@ -119,6 +120,16 @@ const traced = (statement: Statement, log: () => void): Statement => ({
   },
 })
 
+function load(source: string | Buffer): Database.Database {
+  try {
+    return new Database(source)
+  } catch (error) {
+    if (error instanceof Database.SqliteError || error instanceof TypeError) throw error
+    // The binding's compiled part is missing or was taken away, as virus scanners do.
+    throw new Error(`SQLite 组件无法加载，请检查安装是否完整：${messageOf(error)}`, { cause: error })
+  }
+}
+
 /**
  * Opens a database file, or one held in memory from the bytes of a file. With `trace`, the text
  * of every statement is told as it runs, without the bound values.
@@ -127,7 +138,7 @@ export function openConnection(
   source: string | Buffer,
   { trace }: { trace?: (sql: string) => void } = {},
 ): Connection {
-  const database = new Database(source)
+  const database = load(source)
   try {
     database.pragma('journal_mode = WAL')
     database.pragma('foreign_keys = ON')

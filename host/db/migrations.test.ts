@@ -161,7 +161,7 @@ const history = {
       (1, 1, 'N1', 1, 40, 2.5), (2, 1, 'N1', 1, 40, 1), (9, 1, 'N1', 1, 40, 1);
     DELETE FROM order_items WHERE id = 9;
     INSERT INTO payment_transactions (transaction_no, order_no, pay_method, trade_type, amount, refund_amount)
-      VALUES ('RF1', 'N2', 'cash', 'refund', 20, 5), ('RF2', 'N2', 'cash', 'refund', 20, 2.5);
+      VALUES ('RF1', 'N2', 'cash', 'refund', 20, 1.1), ('RF2', 'N2', 'cash', 'refund', 20, 2.2);
     INSERT INTO shift_records (id, employee_id, created_at) VALUES (1, 1, '2024-05-01 01:00:00')`,
   '032_member_level_discount_unify': `
     UPDATE member_levels SET discount = 9.5 WHERE id = 1;
@@ -234,7 +234,7 @@ test.each<[what: string, sql: string, expected: SqlValue[][]]>([
     'SELECT points_earned, refunded_amount, updated_at = created_at, local_modified FROM orders WHERE id < 4',
     [
       [35, 0, 1, 1],
-      [20, 7.5, 1, 1],
+      [20, 3.3, 1, 1],
       [0, 10, 1, 1],
     ],
   ],

@@ -15,7 +15,7 @@ export function up(db: Connection): void {
     change(
       db,
       `UPDATE orders SET refunded_amount = COALESCE((
-          SELECT SUM(refund_amount) FROM payment_transactions
+          SELECT ROUND(SUM(refund_amount), 2) FROM payment_transactions
           WHERE order_no = orders.order_no AND trade_type = 'refund'), 0)
         WHERE status IN ('refunded', 'partial_refunded')`,
     )
