@@ -4,9 +4,12 @@ import { app } from '../shell/app'
 import { closeBrowser, usePagesPort } from '../shell/browser'
 import { servePages } from '../shell/pages'
 import { serveBridge } from './bridge/server'
+import { initAutoLaunch } from './autoLaunch'
 import * as database from './db'
 import { handlers } from './ipc'
 import { notices } from './ipc/app'
+import { setupErrorHandlers } from './services/errorHandler'
+import { stopPeriodicErrorLogUpload } from './services/errorLogUpload'
 import { createWindow } from './windows/main'
 
 async function start(): Promise<void> {
@@ -14,6 +17,8 @@ async function start(): Promise<void> {
   debugLog('[Init] Initializing database...')
   database.init()
   debugLog('[Init] Database initialized successfully')
+
+  void initAutoLaunch()
 
   const { server, port } = await servePages()
   usePagesPort(port)
@@ -30,6 +35,7 @@ let ending = false
 async function shutDown(): Promise<void> {
   if (ending) return
   ending = true
+  stopPeriodicErrorLogUpload()
   await closeBrowser()
   database.close()
   process.exit(0)
@@ -37,6 +43,7 @@ async function shutDown(): Promise<void> {
 
 const endInOrder = () => void shutDown().catch(failStart)
 
+setupErrorHandlers()
 startAppLog()
 app.on('allClosed', endInOrder)
 app.on('quit', endInOrder)

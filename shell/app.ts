@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 
 /** What happens to the application as a whole. */
@@ -11,3 +12,10 @@ export const app = new EventEmitter<{
 
 /** Ends the application in order, as closing its last window does. */
 export const quit = (): void => void app.emit('quit')
+
+/** Ends this process at once, and the application starts anew. */
+export function restart(): never {
+  const command = [...process.execArgv, ...process.argv.slice(1)]
+  spawn(process.execPath, command, { detached: true, stdio: 'ignore', windowsHide: true }).unref()
+  process.exit(0)
+}

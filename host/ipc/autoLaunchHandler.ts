@@ -1,7 +1,7 @@
-import { placeholder } from './unbuilt'
+import { getAutoLaunch, getAutoLaunchInfo, setAutoLaunch } from '../autoLaunch'
 
 export const autoLaunchHandlers = {
-  'auto-launch:get': placeholder,
-  'auto-launch:info': placeholder,
-  'auto-launch:set': placeholder,
+  'auto-launch:get': getAutoLaunch,
+  'auto-launch:info': getAutoLaunchInfo,
+  'auto-launch:set': setAutoLaunch,
 }

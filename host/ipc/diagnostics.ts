@@ -1,12 +1,32 @@
-import { placeholder } from './unbuilt'
+import { existsSync } from 'node:fs'
+import { resolve, sep } from 'node:path'
+import { openFolder } from '../../shell/open'
+import { cleanOldErrorLogs, getErrorLogDir, getErrorLogs } from '../services/errorHandler'
+import { checkNetwork, uploadErrorLog, uploadLog } from '../services/reportService'
+import { checkForUpdates, getAppVersion } from '../updater'
+import { appLogPath } from '../utils/app-log'
+import { answer, answerData } from './answer'
+
+/** A page can have crash logs sent, and no other file of this computer. */
+function uploadListedLog(path?: string) {
+  const file = resolve(String(path ?? ''))
+  if (file.startsWith(resolve(getErrorLogDir()) + sep)) return uploadErrorLog(file)
+  return { success: false as const, error: '仅允许上传错误日志目录内的文件' }
+}
+
+async function openErrorLogDir() {
+  if (!existsSync(getErrorLogDir())) return { success: false as const, error: '错误日志目录不存在' }
+  await openFolder(getErrorLogDir())
+  return { success: true as const }
+}
 
 export const diagnosticsHandlers = {
-  'log:cleanOldErrors': placeholder,
-  'log:getErrorLogs': placeholder,
-  'log:openErrorLogDir': placeholder,
-  'log:upload': placeholder,
-  'log:uploadError': placeholder,
-  'network:check': placeholder,
-  'updater:check': placeholder,
-  'updater:getVersion': placeholder,
+  'log:upload': () => uploadLog(appLogPath()),
+  'log:getErrorLogs': () => ({ success: true as const, logs: getErrorLogs() }),
+  'log:uploadError': uploadListedLog,
+  'log:cleanOldErrors': cleanOldErrorLogs,
+  'log:openErrorLogDir': () => answer('打开错误日志目录失败', openErrorLogDir),
+  'network:check': checkNetwork,
+  'updater:check': checkForUpdates,
+  'updater:getVersion': () => answerData('获取版本信息失败', getAppVersion),
 }

@@ -38,31 +38,12 @@ import {
 } from '../services/thermalPrinter'
 import { vendorSdk } from '../services/vendorSdk'
 import { createDeviceLog, type DeviceLog } from '../utils/deviceLog'
+import { answer, answerData } from './answer'
 
 interface EscposRequest {
   orderData: OrderData
   printerConfig: PrinterConfig
 }
-
-interface Failure {
-  success: false
-  error: string
-  data?: undefined
-  message?: undefined
-}
-
-/** Answers every exception as a failure, also that of a request without its record. */
-async function answer<T>(failureLabel: string, work: () => Promise<T>): Promise<T | Failure> {
-  try {
-    return await work()
-  } catch (error) {
-    console.error(`${failureLabel}:`, error)
-    return { success: false, error: messageOf(error) }
-  }
-}
-
-const answerData = <T>(failureLabel: string, work: () => T | Promise<T>) =>
-  answer(failureLabel, async () => ({ success: true as const, data: await work() }))
 
 /** Answers with the log, each line of which the asking window also gets at once. */
 async function answerLogged<T>(

@@ -1,6 +1,7 @@
 import { pagesOrigin, fromDevServer } from '../../shell/pages'
 import { displays, openWindow, type AppWindow, type Bounds } from '../../shell/windows'
 import { giveBridge } from '../bridge/server'
+import { startPeriodicErrorLogUpload } from '../services/errorLogUpload'
 import { debugLog } from '../utils/fatal'
 
 const MIN_WIDTH = 1200
@@ -43,6 +44,7 @@ export async function createWindow(): Promise<AppWindow> {
   window.on('loaded', () => {
     debugLog('[WebContents] did-finish-load')
     if (!window.isVisible) showMaximised()
+    startPeriodicErrorLogUpload()
   })
   window.on('failed', ({ code, description, address, mainFrame }) => {
     console.error('[WebContents] did-fail-load:')

@@ -1,0 +1,24 @@
+import { messageOf } from '../../common/error'
+
+interface Failure {
+  success: false
+  error: string
+  data?: undefined
+  message?: undefined
+}
+
+/** Answers every exception as a failure, also that of a request without its record. */
+export async function answer<T>(
+  failureLabel: string,
+  work: () => T | Promise<T>,
+): Promise<T | Failure> {
+  try {
+    return await work()
+  } catch (error) {
+    console.error(`${failureLabel}:`, error)
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+export const answerData = <T>(failureLabel: string, work: () => T | Promise<T>) =>
+  answer(failureLabel, async () => ({ success: true as const, data: await work() }))
