@@ -27,6 +27,7 @@ declare module 'vue-router' {
 /** Each page's code, by the name of its route; it is loaded on the first visit. */
 const pages: Record<string, () => Promise<Component>> = {
   Cashier: () => import('../pages/cashier/CashierPage.vue'),
+  Employees: () => import('../pages/employees/EmployeesPage.vue'),
 }
 
 const notBuilt = () => import('../components/NotBuiltYet.vue')
