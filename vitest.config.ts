@@ -11,7 +11,12 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: 'parts', include: ['**/*.test.ts'], exclude: [...exclude, 'tests'] },
+        test: {
+          name: 'parts',
+          include: ['**/*.test.ts'],
+          exclude: [...exclude, 'tests'],
+          benchmark: { exclude: [...exclude, 'tests'] },
+        },
       },
       {
         extends: true,
@@ -19,6 +24,7 @@ export default defineConfig({
           name: 'application',
           include: ['tests/**/*.test.ts'],
           exclude,
+          benchmark: { include: ['tests/**/*.bench.ts'] },
           globalSetup: 'scripts/build.js',
           // Starting a browser each, these would slow the others down.
           sequence: { groupOrder: 1 },

@@ -126,7 +126,9 @@ function load(source: string | Buffer): Database.Database {
   } catch (error) {
     if (error instanceof Database.SqliteError || error instanceof TypeError) throw error
     // The binding's compiled part is missing or was taken away, as virus scanners do.
-    throw new Error(`SQLite 组件无法加载，请检查安装是否完整：${messageOf(error)}`, { cause: error })
+    throw new Error(`SQLite 组件无法加载，请检查安装是否完整：${messageOf(error)}`, {
+      cause: error,
+    })
   }
 }
 

@@ -71,23 +71,12 @@ for (const pragma of ['journal_mode = WAL', 'foreign_keys = ON', 'synchronous = 
 }
 
 describe('a sale of twelve statements (goal: within 1.3 times the bare binding)', () => {
-  bench('the bare binding', () => {
-    const statements = sale()
-    bare
-      .transaction(() => {
-        for (const { sql, params = [] } of statements) bare.prepare(sql).run(...params)
-      })
-      .immediate()
+  const prepared = new Map(sale().map(({ sql }) => [sql, bare.prepare(sql)]))
+  const sell = bare.transaction((statements: GuardedStatement[]) => {
+    for (const { sql, params = [] } of statements) prepared.get(sql)!.run(...params)
   })
+  bench('the bare binding', () => void sell.immediate(sale()))
   bench('db.transaction', () => runStatements(db, sale()))
-})
-
-describe('ten thousand order lines', () => {
-  const lines = `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000)
-    SELECT i AS id, 'N' || i AS order_no, i % 90 AS dish_id, '宫保鸡丁' AS dish_name, 32.5 AS price,
-      i % 3 + 1 AS quantity, NULL AS remark, 'synced' AS sync_status FROM n`
-  bench('the bare binding', () => void bare.prepare(lines).all())
-  bench('db.query', () => void db.prepare(lines).all())
 })
 
 bench('the whole migration chain on a new store (goal: under a second)', () => {
