@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { parsePrinters, printHtml } from './printing'
+import { fittingPaper } from './windowsPrinters'
 
 test('reads names, states and the default from the printer list', () => {
   const list = `printer POS80 is idle.  enabled since Sat Dec 26 05:51:54 2026
@@ -81,4 +82,17 @@ test.runIf(process.platform === 'linux')('tells why the printer refused', async 
   await expect(printHtml('<p>1', job)).rejects.toThrow(
     /^lp: The printer or class does not exist\.$/,
   )
+})
+
+test.each([
+  ['80 × 300 mm', { width: 80_000, height: 300_000 }, 256],
+  ['30 × 40 mm', { width: 30_000, height: 40_000 }, undefined],
+])('on Windows, %s goes on the paper of the driver that fits, if any', (_what, page, kind) => {
+  const papers = [
+    { kind: 9, width: 210_000, height: 297_000 },
+    { kind: 257, width: 80_000, height: 3_276_000 },
+    { kind: 256, width: 80_010, height: 296_926 },
+    { kind: 258, width: 40_000, height: 30_000 },
+  ]
+  expect(fittingPaper(papers, page)).toBe(kind)
 })

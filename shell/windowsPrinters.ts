@@ -34,3 +34,35 @@ export async function isMulticastDnsRunning(): Promise<boolean> {
     return false
   }
 }
+
+/** In thousandths of a millimetre. */
+export interface PaperSize {
+  width: number
+  height: number
+}
+
+const papers = `
+  Add-Type -AssemblyName System.Drawing
+  $printer = New-Object Drawing.Printing.PrinterSettings -Property @{ PrinterName = $in }
+  ConvertTo-Json -Compress @($printer.PaperSizes | ForEach-Object { @{
+    kind = $_.RawKind; width = 254 * $_.Width; height = 254 * $_.Height } })`
+
+/** The nearest paper, unless the page would lose more than its margins on it. */
+export function fittingPaper(papers: (PaperSize & { kind: number })[], page: PaperSize) {
+  const misfit = ({ width, height }: PaperSize) =>
+    Math.max(Math.abs(width - page.width), Math.abs(height - page.height))
+  const [nearest] = [...papers].sort((one, other) => misfit(one) - misfit(other))
+  return nearest && misfit(nearest) <= 5000 ? nearest.kind : undefined
+}
+
+/** Windows prints only on the sizes that a printer's driver knows; this is the number of one. */
+export async function driverPaper(printer: string, page: PaperSize): Promise<number | undefined> {
+  if (process.platform !== 'win32') return
+  try {
+    const { program, args, env } = powershell(papers, printer)
+    const { stdout } = await run(program, args, { env, windowsHide: true, timeout: 5000 })
+    return fittingPaper(JSON.parse(stdout), page)
+  } catch {
+    // The driver's own choice is better than no receipt.
+  }
+}

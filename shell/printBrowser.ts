@@ -1,0 +1,98 @@
+import type { Browser } from 'puppeteer-core'
+import { findBrowser } from './browser-path.js'
+import { hasDisplay } from './display'
+import { pageProcesses } from './page-gone'
+
+/** A browser apart from the till's, so that no document can reach or disturb its pages. */
+async function start(visible = false): Promise<Browser> {
+  const executablePath = findBrowser()
+  if (!executablePath) throw new Error('找不到浏览器，无法打印')
+  const { launch } = await import('puppeteer-core')
+  return launch({
+    executablePath,
+    headless: !visible,
+    pipe: true,
+    // Each job has a limit of its own, and a print dialog waits for its user.
+    protocolTimeout: 0,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+    defaultViewport: null,
+    ignoreDefaultArgs: visible ? ['--enable-automation', 'about:blank'] : [],
+    args: [
+      '--host-resolver-rules=MAP * ~NOTFOUND',
+      // The browser's sandbox refuses to run as the system's administrator.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(visible ? ['--app=data:text/html,', '--disable-print-preview', '--test-type'] : []),
+    ],
+  })
+}
+
+const close = (browser?: Promise<Browser>) =>
+  browser?.then((started) => started.close()).catch(() => {})
+
+/** Starting a browser takes most of a print job's time, and an idle one takes memory. */
+const KEEP_IDLE = 5 * 60_000
+
+let kept: Promise<Browser> | undefined
+let jobs = 0
+let idle: NodeJS.Timeout | undefined
+
+function keptBrowser(): Promise<Browser> {
+  if (kept) return kept
+  const starting = start()
+  const forget = () => {
+    if (kept === starting) kept = undefined
+  }
+  starting.then((browser) => browser.once('disconnected', forget), forget)
+  return (kept = starting)
+}
+
+/** Makes a PDF of a document that carries its own page size, without running its scripts. */
+export async function renderPdf(html: string, signal?: AbortSignal): Promise<Uint8Array> {
+  clearTimeout(idle)
+  jobs += 1
+  const browser = keptBrowser()
+  // Whatever held up the job must not hold up the next one.
+  const giveUp = () => {
+    if (kept === browser) kept = undefined
+    void close(browser)
+  }
+  signal?.addEventListener('abort', giveUp)
+  try {
+    const page = await (await browser).newPage()
+    page.on('error', () => {
+      pageProcesses.emit('gone', { reason: 'crashed', exitCode: 1 })
+      giveUp()
+    })
+    await page.setJavaScriptEnabled(false)
+    await page.setContent(html)
+    const pdf = await page.pdf({ preferCSSPageSize: true, printBackground: true })
+    void page.close().catch(() => {})
+    return pdf
+  } catch (error) {
+    giveUp()
+    throw error
+  } finally {
+    signal?.removeEventListener('abort', giveUp)
+    jobs -= 1
+    if (jobs === 0) idle = setTimeout(() => void close(kept), KEEP_IDLE).unref()
+  }
+}
+
+/** Shows a document with the system's print dialog, and ends when that closes. */
+export async function printWithDialog(html: string, signal?: AbortSignal): Promise<void> {
+  if (!hasDisplay()) throw new Error('没有显示器，无法打开打印对话框')
+  const browser = start(true)
+  const end = () => void close(browser)
+  signal?.addEventListener('abort', end)
+  try {
+    const [page] = await (await browser).pages()
+    await page.setJavaScriptEnabled(false)
+    await page.setContent(html)
+    await page.evaluate('print()')
+  } finally {
+    signal?.removeEventListener('abort', end)
+    await close(browser)
+  }
+}
