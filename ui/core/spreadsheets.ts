@@ -1,6 +1,27 @@
 import { messageOf } from '../../common/error'
+import type { Id } from '../../common/id'
 import { csvText } from '../lib/csv'
-import { prepareExportData, workbookRows, type ExportColumn } from '../lib/exportColumns'
+import { dishTemplateSheets, readDishRows, type DishImport } from '../lib/dishImport'
+import {
+  prepareExportData,
+  workbookRows,
+  type CellValue,
+  type ExportColumn,
+} from '../lib/exportColumns'
+import {
+  comboColumns,
+  dishColumns,
+  employeeColumns,
+  inventoryColumns,
+  logColumns,
+  memberColumns,
+  orderColumns,
+  paymentColumns,
+  printHistoryColumns,
+  reservationColumns,
+  shiftColumns,
+  tableColumns,
+} from '../lib/exportPresets'
 import { formatDate } from '../lib/format'
 import { downloadFile } from './download'
 
@@ -29,7 +50,7 @@ export const exportToExcel = (
   fileBase = 'export',
 ): Promise<ExportResult> =>
   offer(stampedName(fileBase, 'xlsx'), '导出Excel失败:', async () => {
-    const { default: writeWorkbook } = await import('write-excel-file/browser')
+    const { default: writeWorkbook } = await import('write-excel-file/universal')
     return writeWorkbook(workbookRows(records, columns), {
       columns: columns.map(({ width }) => ({ width: width || 15 })),
     }).toBlob()
@@ -60,4 +81,61 @@ export async function exportData(
     default:
       return { success: false, error: `不支持的格式: ${format}` }
   }
+}
+
+export const exportOrders = (orders: object[]) => exportToExcel(orders, orderColumns, '订单数据')
+
+export const exportMembers = (members: object[]) =>
+  exportToExcel(members, memberColumns, '会员数据')
+
+export const exportLogs = (logs: object[]) => exportToExcel(logs, logColumns, '操作日志')
+
+export const exportPrintHistory = (jobs: object[]) =>
+  exportToExcel(jobs, printHistoryColumns, '打印历史')
+
+export const exportDishes = (dishes: object[]) => exportToExcel(dishes, dishColumns, '菜品数据')
+
+export const exportInventory = (dishes: object[], lowStock = 10) =>
+  exportToExcel(dishes, inventoryColumns(lowStock), '库存数据')
+
+export const exportReservations = (reservations: object[]) =>
+  exportToExcel(reservations, reservationColumns, '预订数据')
+
+export const exportEmployees = (employees: object[]) =>
+  exportToExcel(employees, employeeColumns, '员工数据')
+
+export const exportTables = (tables: object[]) => exportToExcel(tables, tableColumns, '桌台数据')
+
+export const exportCombos = (combos: object[]) => exportToExcel(combos, comboColumns, '套餐数据')
+
+export const exportShifts = (shifts: object[]) => exportToExcel(shifts, shiftColumns, '交班记录')
+
+export const exportPaymentTransactions = (payments: object[]) =>
+  exportToExcel(payments, paymentColumns, '支付流水')
+
+export const generateDishTemplate = (categories: { id: Id; name: string }[] = []) =>
+  offer(stampedName('菜品导入模板', 'xlsx'), '生成模板失败:', async () => {
+    const { default: writeWorkbook } = await import('write-excel-file/universal')
+    return writeWorkbook(dishTemplateSheets(categories)).toBlob()
+  })
+
+/** How .xlsx and .xls files begin; the reader would take anything else for a table of text. */
+const workbookStarts = [0x504b0304, 0xd0cf11e0]
+
+const isWorkbook = (content: ArrayBuffer) =>
+  content.byteLength > 4 && workbookStarts.includes(new DataView(content).getUint32(0))
+
+/** Reads the first sheet of a workbook that the user picked; rejects with a readable reason. */
+export async function parseDishImportFile(file: Blob): Promise<DishImport> {
+  const content = await file.arrayBuffer().catch(() => {
+    throw new Error('文件读取失败')
+  })
+  if (!isWorkbook(content)) throw new Error('文件不是 Excel 工作簿')
+  const { read, utils } = await import('@e965/xlsx')
+  const { SheetNames, Sheets } = read(content, { sheets: 0, dense: true })
+  const rows = utils.sheet_to_json<CellValue[]>(Sheets[SheetNames[0]], { header: 1 })
+  // A sheet with formatted but empty lines can reach down to row 1048576.
+  rows.length = rows.findLastIndex((row) => row.length > 0) + 1
+  if (rows.length < 2) throw new Error('文件内容为空')
+  return readDishRows(rows)
 }

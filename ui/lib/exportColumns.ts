@@ -17,13 +17,17 @@ const field = (record: object, key: string) => (record as Record<string, CellVal
 const valueOf = (record: object, { key, altKey }: ExportColumn) =>
   field(record, key) ?? (altKey ? field(record, altKey) : undefined)
 
+/** Excel refuses a whole workbook for one longer text. */
+const longestText = 32_767
+
 /** A workbook leaves the cell of a plain 0 empty. */
 export const workbookRows = (records: object[], columns: ExportColumn[]): CellValue[][] => [
   columns.map(({ header }) => header),
   ...records.map((record) =>
     columns.map((column) => {
       const value = valueOf(record, column)
-      return column.format ? column.format(value, record) : value || null
+      const cell = column.format ? column.format(value, record) : value || null
+      return typeof cell === 'string' ? cell.slice(0, longestText) : cell
     }),
   ),
 ]
