@@ -15,31 +15,36 @@ afterAll(() => {
   store.remove()
 })
 
-test('pickup numbers count by kind of customer and start again each local day', () => {
+test('pickup numbers count by kind of customer and start again each local day', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 2, 1, 23, 59) })
-  const draw = (type?: string) =>
-    channels['db:generateCustomerNo'](type as CustomerType).data?.customerNo
-  expect([draw(), draw('takeaway'), draw('member'), draw('walk_in')]).toEqual([
+  const draw = async (...types: (string | undefined)[]) => {
+    const replies = types.map((type) => channels['db:generateCustomerNo'](type as CustomerType))
+    return (await Promise.all(replies)).map(({ data }) => data?.customerNo)
+  }
+  expect(await draw(undefined, 'takeaway', 'member', 'walk_in')).toEqual([
     'A0001',
     'A0002',
     'M0001',
     'A0003',
   ])
   store.db.exec("UPDATE settings SET value = '9999' WHERE key = 'customer_no_sequence_walk_in'")
-  expect(draw()).toBe('A10000')
+  expect(await draw('walk_in')).toEqual(['A10000'])
   vi.setSystemTime(new Date(2026, 2, 2, 0, 1))
   store.db.exec("UPDATE settings SET value = '' WHERE key = 'customer_no_prefix_member'")
-  expect([draw('member'), draw('reservation')]).toEqual(['A0001', 'D0001'])
+  expect(await draw('member', 'reservation')).toEqual(['A0001', 'D0001'])
 })
 
-test('failures are answered, not thrown', () => {
-  expect(channels['db:query']({ sql: 'SELECT * FROM unknown_table' })).toEqual({
+test('failures are answered, not thrown', async () => {
+  expect(await channels['db:query']({ sql: 'SELECT * FROM unknown_table' })).toEqual({
     success: false,
     error: 'no such table: unknown_table',
   })
-  expect(channels['db:get']({ sql: 'SELECT 1 FROM dishes' })).toEqual({ success: true })
+  expect(await channels['db:get']({ sql: 'SELECT 1 FROM dishes' })).toEqual({ success: true })
   const guarded = { sql: 'DELETE FROM dishes', minChanges: 1, errorMessage: '菜品已变化' }
-  expect(channels['db:transaction']([guarded])).toEqual({ success: false, error: '菜品已变化' })
+  expect(await channels['db:transaction']([guarded])).toEqual({
+    success: false,
+    error: '菜品已变化',
+  })
 })
 
 test('copies of the database go into the backup folder and nowhere else', async () => {
@@ -55,8 +60,8 @@ test('copies of the database go into the backup folder and nowhere else', async 
   }
 })
 
-test('the database tells its size and what it holds', () => {
-  const { data } = channels['db:getInfo']()
+test('the database tells its size and what it holds', async () => {
+  const { data } = await channels['db:getInfo']()
   expect(data).toMatchObject({ totalRecords: 7, path: store.db.name })
   expect(data!.size).toBeGreaterThan(100_000)
 })

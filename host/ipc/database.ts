@@ -3,9 +3,9 @@ import { resolve, sep } from 'node:path'
 import type { GuardedStatement, SqlParams } from '../../common/sql'
 import { getTodayLocalDate } from '../../common/time'
 import { userDataDir } from '../../shell/paths'
-import { messageOf, type Reply } from '../bridge/reply'
+import type { Reply } from '../bridge/reply'
 import { backup, get, getDb, getDbPath, query, run, transaction } from '../db'
-import type { Row, RunResult } from '../db/connection'
+import { answer, answerData } from './answer'
 
 interface QueryRequest {
   sql: string
@@ -13,15 +13,6 @@ interface QueryRequest {
 }
 
 export type CustomerType = 'walk_in' | 'member' | 'reservation'
-
-function answer<T>(failureLabel: string, work: () => T): Reply<T> {
-  try {
-    return { success: true, data: work() } as Reply<T>
-  } catch (error) {
-    console.error(failureLabel, error)
-    return { success: false, error: messageOf(error) }
-  }
-}
 
 function setting(key: string): string {
   const row = get<{ value: string | null }>('SELECT value FROM settings WHERE key = ?', [key])
@@ -53,19 +44,24 @@ function nextCustomerNo(requested?: CustomerType) {
 
 const countedTables = ['dishes', 'orders', 'members', 'tables', 'employees', 'dish_categories']
 
+function countRows(table: string): number {
+  try {
+    return getDb().prepare(`SELECT COUNT(*) AS n FROM ${table}`).get<{ n: number }>()!.n
+  } catch {
+    return 0
+  }
+}
+
 function databaseInfo() {
   const path = getDbPath()
-  const tables = getDb()
-    .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'")
-    .all<{ name: string }>()
-    .map(({ name }) => name)
-  const totalRecords = countedTables
-    .filter((table) => tables.includes(table))
-    .reduce((sum, table) => sum + get<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`)!.n, 0)
+  const { tableCount } = get<{ tableCount: number }>(
+    `SELECT COUNT(*) AS tableCount FROM sqlite_master
+      WHERE type = 'table' AND name NOT GLOB 'sqlite_*'`,
+  )!
   return {
     size: statSync(path, { throwIfNoEntry: false })?.size ?? 0,
-    tableCount: tables.length,
-    totalRecords,
+    tableCount,
+    totalRecords: countedTables.reduce((sum, table) => sum + countRows(table), 0),
     path,
   }
 }
@@ -75,27 +71,25 @@ async function copyDatabase(path: string): Promise<Reply> {
   if (!resolve(path).startsWith(folder + sep)) {
     return { success: false, error: '无效的备份文件路径' }
   }
-  try {
-    mkdirSync(folder, { recursive: true })
-    await backup(path)
-    return { success: true }
-  } catch (error) {
-    console.error('数据库备份失败:', error)
-    return { success: false, error: messageOf(error) }
-  }
+  mkdirSync(folder, { recursive: true })
+  await backup(path)
+  return { success: true }
 }
 
 export const databaseHandlers = {
-  'db:query': (request: QueryRequest): Reply<Row[]> =>
-    answer('数据库查询失败:', () => query(request.sql, request.params)),
-  'db:get': (request: QueryRequest): Reply<Row | undefined> =>
-    answer('数据库查询失败:', () => get(request.sql, request.params)),
-  'db:run': (request: QueryRequest): Reply<RunResult> =>
-    answer('数据库执行失败:', () => run(request.sql, request.params)),
-  'db:transaction': (statements: GuardedStatement[]): Reply =>
-    answer('事务执行失败:', () => transaction(statements)),
-  'db:backup': copyDatabase,
-  'db:getInfo': () => answer('获取数据库信息失败:', databaseInfo),
+  'db:query': (request: QueryRequest) =>
+    answerData('数据库查询失败', () => query(request.sql, request.params)),
+  'db:get': (request: QueryRequest) =>
+    answerData('数据库查询失败', () => get(request.sql, request.params)),
+  'db:run': (request: QueryRequest) =>
+    answerData('数据库执行失败', () => run(request.sql, request.params)),
+  'db:transaction': (statements: GuardedStatement[]) =>
+    answer('事务执行失败', (): Reply => {
+      transaction(statements)
+      return { success: true }
+    }),
+  'db:backup': (path: string) => answer('数据库备份失败', () => copyDatabase(path)),
+  'db:getInfo': () => answerData('获取数据库信息失败', databaseInfo),
   'db:generateCustomerNo': (type?: CustomerType) =>
-    answer('生成顾客编号失败:', () => nextCustomerNo(type)),
+    answerData('生成顾客编号失败', () => nextCustomerNo(type)),
 }
