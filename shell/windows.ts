@@ -2,7 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { app } from './app'
-import { browserEvents, openPage, sendToBrowser, type Page } from './browser'
+import { readConsole, type ConsoleMessage } from './page-console'
+import { browserEvents, browserIsRunning, openPage, sendToBrowser, type Page } from './browser'
+import { keepOnTop } from './on-top'
 import { pageProcesses, type PageGone } from './page-gone'
 import { pagesOrigin } from './pages'
 
@@ -29,13 +31,6 @@ export interface LoadFailure {
   mainFrame: boolean
 }
 
-export interface ConsoleMessage {
-  level: 'VERBOSE' | 'INFO' | 'WARNING' | 'ERROR' | 'LOG'
-  text: string
-  source?: string
-  line?: number
-}
-
 interface WindowEvents {
   /** The page has painted something for the first time, and can be shown without a flash. */
   ready: []
@@ -44,29 +39,43 @@ interface WindowEvents {
   domReady: []
   loaded: []
   failed: [LoadFailure]
+  console: [ConsoleMessage]
   gone: [PageGone]
+  unresponsive: []
+  responsive: []
   closed: []
 }
 
+type WindowState = 'normal' | 'maximized' | 'fullscreen'
+
+const LOOK_EVERY = 5000
+const HANGS_AFTER = 15_000
+
 const windows = new Map<string, AppWindow>()
-let heldOpen = 0
+const work = new Set<Promise<unknown>>()
 
 export const openWindows = (): AppWindow[] => [...windows.values()]
 
 function announceAllClosed(): void {
-  if (windows.size === 0 && heldOpen === 0) app.emit('allClosed')
+  if (windows.size > 0 || work.size > 0) return
+  // On a Mac an application outlives its windows until somebody ends it.
+  if (process.platform === 'darwin' && browserIsRunning()) return
+  app.emit('allClosed')
 }
 
 /** Counts as an open window while the work runs, so that the last receipt is still printed. */
-export async function keepOpenWhile<T>(work: Promise<T>): Promise<T> {
-  heldOpen += 1
+export async function keepOpenWhile<T>(task: Promise<T>): Promise<T> {
+  work.add(task)
   try {
-    return await work
+    return await task
   } finally {
-    heldOpen -= 1
+    work.delete(task)
     announceAllClosed()
   }
 }
+
+/** Settles when everything that keeps the application open has ended. */
+export const workDone = (): Promise<unknown> => Promise.allSettled(work)
 
 function reportGone(window: AppWindow, details: PageGone): void {
   window.emit('gone', details)
@@ -80,6 +89,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   isVisible = false
   isClosed = false
   private bounds: Bounds | undefined
+  private state: WindowState = 'normal'
   private document = ''
   private painted = false
 
@@ -112,6 +122,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       if (ours) this.tell('Fetch.continueRequest', { requestId })
       else this.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     })
+    this.watchForHanging()
   }
 
   /** Sends a command whose failure only means that the window has closed meanwhile. */
@@ -142,20 +153,71 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (this.isVisible) this.show()
   }
 
-  show(state: 'normal' | 'maximized' | 'fullscreen' = 'normal'): void {
+  show(state: WindowState = 'normal'): void {
     this.isVisible = true
+    this.state = state
     const bounds = this.bounds
     const { x: left, y: top, width, height } = bounds ?? { x: 0, y: 0, width: 1200, height: 700 }
     this.setBounds({ left, top, width, height, windowState: 'normal' })
     if (state !== 'normal') this.setBounds({ windowState: state })
   }
 
+  /** Brings the window before the user, also when it was minimised. */
   focus(): void {
-    this.tell('Page.bringToFront')
+    this.page
+      .send('Browser.getWindowForTarget')
+      .then(({ bounds }) => {
+        if (bounds.windowState === 'minimized') this.show(this.state)
+        this.tell('Page.bringToFront')
+      })
+      .catch(() => {})
+  }
+
+  /** Covers a whole display, above other programs, and leaves the focus with the till. */
+  showOn(display: Display): void {
+    this.place(display.bounds)
+    this.show('fullscreen')
+    this.once('ready', () => void this.keepOnTop())
+    openWindows()
+      .findLast((window) => window !== this && window.isVisible)
+      ?.focus()
+  }
+
+  /** From now on, what the page writes to its console arrives as `console`. */
+  watchConsole(): void {
+    readConsole(this.page, (message) => this.emit('console', message))
   }
 
   close(): void {
     sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
+  }
+
+  private async keepOnTop(): Promise<void> {
+    const { targetInfo } = await this.page.send('Target.getTargetInfo')
+    keepOnTop(targetInfo.title)
+  }
+
+  /** A page that does not even answer a sum is busy for too long, or for ever. */
+  private watchForHanging(): void {
+    let askedAt: number | undefined
+    let hangs = false
+    const look = setInterval(() => {
+      if (askedAt !== undefined) {
+        if (hangs || Date.now() - askedAt < HANGS_AFTER) return
+        hangs = true
+        this.emit('unresponsive')
+        return
+      }
+      askedAt = Date.now()
+      const answered = () => {
+        askedAt = undefined
+        if (hangs) this.emit('responsive')
+        hangs = false
+      }
+      this.page.send('Runtime.evaluate', { expression: '0' }).then(answered, () => {})
+    }, LOOK_EVERY)
+    this.once('gone', () => clearInterval(look))
+    this.once('closed', () => clearInterval(look))
   }
 
   private setBounds(bounds: Protocol.Browser.Bounds): void {
@@ -195,6 +257,8 @@ export async function openWindow(): Promise<AppWindow> {
   window.tell('Page.setLifecycleEventsEnabled', { enabled: true })
   window.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
   window.tell('Runtime.runIfWaitingForDebugger')
+  // A page that is sent on before its process is there loses the scripts and events asked for.
+  await window.page.send('Runtime.evaluate', { expression: '0' })
   return window
 }
 
@@ -217,4 +281,23 @@ export async function displays(): Promise<Display[]> {
     bounds: boundsOf(screen.left, screen.top, screen.width, screen.height),
     workArea: boundsOf(screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight),
   }))
+}
+
+const LOOK_FOR_DISPLAYS_EVERY = 2000
+
+/** Tells of every display that is switched off or unplugged; returns the end of the watch. */
+export function onDisplayRemoved(listener: (display: Display) => void): () => void {
+  let known: Display[] = []
+  const look = async () => {
+    const present = await displays()
+    // Without a window nobody can say.
+    if (present.length === 0) return
+    const gone = known.filter(({ id }) => !present.some((display) => display.id === id))
+    known = present
+    gone.forEach(listener)
+  }
+  const ignore = () => {}
+  look().catch(ignore)
+  const timer = setInterval(() => void look().catch(ignore), LOOK_FOR_DISPLAYS_EVERY)
+  return () => clearInterval(timer)
 }
