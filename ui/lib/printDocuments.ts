@@ -127,7 +127,9 @@ function ticketPage({ data, fontSize, lineHeight, content }: Ticket): string {
           body {
             margin: 0;
             padding: 20px;
+            box-decoration-break: clone;
             width: ${number(data.width, 300)}px;
+            max-width: 100%;
             color: #000;
             font: ${bold(data.fontBold ?? true)} ${fontSize}px/${lineHeight} ${fontFamily(data)};
           }
@@ -140,6 +142,7 @@ function ticketPage({ data, fontSize, lineHeight, content }: Ticket): string {
           }
           .ruler {
             overflow: hidden;
+            text-align: center;
             white-space: nowrap;
           }
           .row {
@@ -155,6 +158,10 @@ function ticketPage({ data, fontSize, lineHeight, content }: Ticket): string {
           }
           .line > span:first-child {
             flex: 1;
+            min-width: 5em;
+          }
+          .line > span:not(:first-child) {
+            white-space: nowrap;
           }
         </style>
       </head>
@@ -323,6 +330,9 @@ export function labelSize(data: TemplateData): LabelSize {
   return data.orientation === 'vertical' ? { width: height, height: width } : { width, height }
 }
 
+/** A border that ends within a pixel is cut off with the paper. */
+const wholePixels = (millimetres: number) => Math.floor((millimetres * 96) / 25.4)
+
 export function generateLabelHtml(
   order: PrintedOrder,
   line: PrintedLine,
@@ -333,6 +343,7 @@ export function generateLabelHtml(
   const { content } = data
   if (!content) throw new Error('标签模板缺少 content')
   const { width, height } = labelSize(data)
+  const lineSpacing = number(data.lineSpacing, 2)
   const border = (data.showBorder ?? true) ? `${number(data.borderWidth, 1)}px solid #000` : 'none'
   const align = ['center', 'right'].includes(String(data.textAlign))
     ? String(data.textAlign)
@@ -359,8 +370,10 @@ export function generateLabelHtml(
           }
           body {
             margin: 0;
-            width: ${width}mm;
-            height: ${height}mm;
+            display: flex;
+            flex-direction: column;
+            width: ${wholePixels(width)}px;
+            height: ${wholePixels(height)}px;
             padding: ${number(data.padding, 3)}mm;
             border: ${border};
             overflow: hidden;
@@ -371,13 +384,15 @@ export function generateLabelHtml(
             break-after: page;
             font-family: ${fontFamily(data)};
             font-weight: ${bold(data.fontBold ?? true)};
-            line-height: ${number(data.lineSpacing, 2)};
+            line-height: ${Math.min(lineSpacing, 1.2)};
           }
+          /* The space between the lines gives way before a line is lost. */
           div {
-            margin-bottom: 2mm;
+            flex: 0 1 calc(${lineSpacing}em + 2mm);
+            align-content: center;
           }
           div:last-child {
-            margin-bottom: 0;
+            flex-basis: ${lineSpacing}em;
           }
         </style>
       </head>
@@ -470,6 +485,7 @@ export const noticeHtml = ({ title, lines, timeText }: KitchenNotice): string =>
             margin: 0;
             padding: 20px;
             width: 300px;
+            max-width: 100%;
             color: #000;
             font: bold 16px/1.8 ${{ markup: defaultFont }};
           }
