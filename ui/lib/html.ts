@@ -1,20 +1,11 @@
+import { escapeHtml } from '../../common/html'
+
 /** HTML text that is safe to join with other HTML. */
 export interface Markup {
   readonly markup: string
 }
 
 type Part = Markup | string | number | false | null | undefined | Part[]
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-
-export const escapeHtml = (text: unknown): string =>
-  String(text ?? '').replace(/[&<>"']/g, (character) => entities[character])
 
 function write(part: Part): string {
   if (part == null || part === false) return ''
