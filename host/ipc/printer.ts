@@ -95,10 +95,18 @@ export const printerHandlers = {
   'print:discoverVendorDevices': () =>
     answerData('发现厂商设备失败', async () => (await vendorSdk).discoverAllVendorDevices()),
   'print:dispatch': (job: PrintJob) => answer('打印分发异常', () => dispatchPrintJob(getDb(), job)),
-  'print:escposKitchen': (request: EscposRequest) =>
-    answer('ESC/POS 打印厨房单失败', () => printKitchen(request.orderData, request.printerConfig)),
-  'print:escposReceipt': (request: EscposRequest) =>
-    answer('ESC/POS 打印小票失败', () => printReceipt(request.orderData, request.printerConfig)),
+  'print:escposKitchen': (request: EscposRequest) => {
+    console.log('收到 ESC/POS 厨房单打印请求')
+    return answer('ESC/POS 打印厨房单失败', () =>
+      printKitchen(request.orderData, request.printerConfig),
+    )
+  },
+  'print:escposReceipt': (request: EscposRequest) => {
+    console.log('收到 ESC/POS 小票打印请求')
+    return answer('ESC/POS 打印小票失败', () =>
+      printReceipt(request.orderData, request.printerConfig),
+    )
+  },
   'print:getLocalIPs': () => answerData('获取本地IP失败', getLocalIPs),
   'print:getMDNSInstallGuide': () =>
     answerData('获取mDNS安装指南失败', async () => (await vendorSdk).getMDNSInstallGuide()),
@@ -125,8 +133,10 @@ export const printerHandlers = {
     answer('云打印测试失败', () => printInCloud(request.content, request.cloudConfig)),
   'print:testDeviceConnection': (device: DiscoveredDevice) =>
     answerLogged('print:testLog', '测试失败', (log) => testDeviceConnection(device, log)),
-  'print:testEscpos': (request: { printerConfig: PrinterConfig }) =>
-    answer('测试 ESC/POS 打印机失败', () => testPrinter(request.printerConfig)),
+  'print:testEscpos': (request: { printerConfig: PrinterConfig }) => {
+    console.log('测试 ESC/POS 打印机')
+    return answer('测试 ESC/POS 打印机失败', () => testPrinter(request.printerConfig))
+  },
   'print:testEscposDetailed': (request: { printerConfig: PrinterConfig }) =>
     answer('详细测试 ESC/POS 打印机失败', () => testPrinterDetailed(request.printerConfig)),
   'print:testNetworkConnection': (request: { ip: string; port?: number; timeout?: number }) =>
