@@ -1,0 +1,87 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import puppeteer from 'puppeteer-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { eventually, startApplication, type RunningApplication } from '../testing/application'
+import { answerDialogs } from '../testing/dialogs'
+import { startFakeDiagnostics } from '../testing/fakeDiagnostics'
+
+function crashLogs({ dataDir }: RunningApplication) {
+  const folder = join(dataDir, 'logs', 'errors')
+  const names = readdirSync(folder).sort()
+  return names.map((name) => ({ name, text: readFileSync(join(folder, name), 'utf8') }))
+}
+
+async function killPages(app: RunningApplication): Promise<void> {
+  const session = await app.browser.target().createCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
+}
+
+/** The application that the ended one has started in its place. */
+const nextBrowser = ({ dataDir }: RunningApplication) =>
+  eventually(() => {
+    const portFile = readFileSync(join(dataDir, 'browser', 'DevToolsActivePort'), 'utf8')
+    const [port, path] = portFile.split('\n')
+    return puppeteer
+      .connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}` })
+      .catch(() => undefined)
+  })
+
+test('a dead page leaves a log that is sent, and the application can start again', async () => {
+  answerDialogs('重启应用')
+  const service = await startFakeDiagnostics()
+  onTestFinished(() => void service.close())
+  const app = await startApplication({ env: { MENSARO_SERVICE_URL: service.url } })
+  onTestFinished(app.stop)
+
+  await killPages(app)
+  expect(await app.exited).toBe(0)
+  expect(app.output()).toContain('应用遇到了一个错误')
+  expect(app.output()).toContain('错误日志已自动上传。')
+
+  const [{ name, text }, ...others] = crashLogs(app)
+  expect(others).toEqual([])
+  expect(name).toMatch(/^error_RenderProcessGone_\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.log$/)
+  expect(JSON.parse(text)).toMatchObject({
+    type: 'RenderProcessGone',
+    error: '页面进程已终止（killed，退出码 9）',
+    stack: '',
+    message: '',
+    systemInfo: { chrome: expect.stringMatching(/^\d/) },
+  })
+  expect(service.requests).toMatchObject([{ form: { 0: ['error_file', { file: name, text }] } }])
+
+  const browser = await nextBrowser(app)
+  await eventually(async () => (await browser.pages()).find((page) => page.url().includes('/ui/')))
+  await browser.close()
+  const log = join(app.dataDir, 'app.log')
+  await eventually(() => readFileSync(log, 'utf8').includes('数据库连接已关闭'))
+})
+
+test('the host survives a failure that nobody awaited, and ends after one that escaped', async () => {
+  const failures = `
+    process.on('SIGUSR1', () => void Promise.reject('没人等'))
+    process.on('SIGUSR2', () => { throw new TypeError('没人接') })`
+  const app = await startApplication({
+    env: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(failures)}` },
+  })
+  onTestFinished(app.stop)
+
+  process.kill(app.pid, 'SIGUSR1')
+  await eventually(() => app.output().includes('错误日志已保存:'))
+  expect(await app.page.evaluate(() => window.mensaro.getVersion())).toBeTruthy()
+  process.kill(app.pid, 'SIGUSR2')
+  expect(await app.exited).toBe(1)
+
+  expect(crashLogs(app).map(({ text }) => JSON.parse(text))).toMatchObject([
+    {
+      type: 'UncaughtException',
+      error: 'TypeError: 没人接',
+      stack: expect.stringContaining('SIGUSR2'),
+      message: '没人接',
+    },
+    { type: 'UnhandledRejection', error: '没人等', stack: '', message: '' },
+  ])
+  expect(app.output()).not.toContain('应用遇到了一个错误')
+})
