@@ -28,6 +28,9 @@ declare module 'vue-router' {
 const pages: Record<string, () => Promise<Component>> = {
   Cashier: () => import('../pages/cashier/CashierPage.vue'),
   Employees: () => import('../pages/employees/EmployeesPage.vue'),
+  Logs: () => import('../pages/logs/LogsPage.vue'),
+  Notifications: () => import('../pages/notifications/NotificationsPage.vue'),
+  About: () => import('../pages/about/AboutPage.vue'),
 }
 
 const notBuilt = () => import('../components/NotBuiltYet.vue')
