@@ -1,42 +1,55 @@
-import { debugLog, failStart } from './utils/fatal'
+import { debugLog, failReady, failStart } from './utils/fatal'
 import { startAppLog } from './utils/app-log'
 import { app } from '../shell/app'
-import { closeBrowser, usePagesPort } from '../shell/browser'
+import { browserProgram, closeBrowser, usePagesPort } from '../shell/browser'
+import { acceptDownloads } from '../shell/downloads'
+import { becomeOnlyHost } from '../shell/instance'
 import { servePages } from '../shell/pages'
-import { serveBridge } from './bridge/server'
+import { workDone } from '../shell/windows'
 import { initAutoLaunch } from './autoLaunch'
+import { serveBridge } from './bridge/server'
 import * as database from './db'
 import { handlers } from './ipc'
 import { notices } from './ipc/app'
 import { setupErrorHandlers } from './services/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/errorLogUpload'
-import { createWindow } from './windows/main'
+import { withTimeout } from './utils/timeout'
+import { createWindow, showMainWindow } from './windows/main'
+
+async function makeReady(): Promise<void> {
+  browserProgram()
+  acceptDownloads()
+  const { server, port } = await servePages()
+  usePagesPort(port)
+  serveBridge(server, { requests: handlers, notices })
+}
+
+let started = false
 
 async function start(): Promise<void> {
   console.log('=== App Ready - Starting initialization ===')
   debugLog('[Init] Initializing database...')
   database.init()
   debugLog('[Init] Database initialized successfully')
-
   void initAutoLaunch()
-
-  const { server, port } = await servePages()
-  usePagesPort(port)
-  serveBridge(server, { requests: handlers, notices })
-
   await createWindow()
+  started = true
   console.log(
     '[Init] Initialization completed (db/sync/onlineOrder/ipc/image/autoLaunch/autoBackup/window)',
   )
 }
 
+const LAST_PRINT_WITHIN = 20_000
 let ending = false
 
 async function shutDown(): Promise<void> {
   if (ending) return
   ending = true
-  stopPeriodicErrorLogUpload()
+  // A start from now on waits for the end and takes over.
+  app.removeAllListeners('activate')
   await closeBrowser()
+  await withTimeout(workDone(), LAST_PRINT_WITHIN, '关闭前的打印').catch(console.warn)
+  stopPeriodicErrorLogUpload()
   database.close()
   process.exit(0)
 }
@@ -44,8 +57,11 @@ async function shutDown(): Promise<void> {
 const endInOrder = () => void shutDown().catch(failStart)
 
 setupErrorHandlers()
-startAppLog()
+app.on('activate', () => started && showMainWindow())
 app.on('allClosed', endInOrder)
 app.on('quit', endInOrder)
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, endInOrder)
-start().catch(failStart)
+
+if (!(await becomeOnlyHost())) process.exit()
+startAppLog()
+makeReady().then(() => start().catch(failStart), failReady)

@@ -68,7 +68,6 @@ function browserArguments(pagesPort: number): string[] {
     '--lang=zh-CN',
     // Windows start where nobody sees them, and are shown once their page has something to show.
     '--window-position=-10000,-10000',
-    '--block-new-web-contents',
     '--disable-pinch',
     '--overscroll-history-navigation=0',
     '--autoplay-policy=no-user-gesture-required',
@@ -82,7 +81,7 @@ function browserArguments(pagesPort: number): string[] {
     '--disable-component-update',
     '--disable-extensions',
     '--disable-sync',
-    '--disable-features=Translate,GlobalMediaControls',
+    '--disable-features=GlobalMediaControls',
     '--password-store=basic',
     '--test-type',
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
@@ -91,7 +90,7 @@ function browserArguments(pagesPort: number): string[] {
   ]
 }
 
-/** A till has its own sign-in, so the browser must not offer to keep passwords and addresses. */
+/** The browser must offer nothing of its own: to keep passwords and addresses, or to translate. */
 function prepareProfile(): void {
   const folder = join(profileDir(), 'Default')
   mkdirSync(folder, { recursive: true })
@@ -99,6 +98,7 @@ function prepareProfile(): void {
     credentials_enable_service: false,
     profile: { password_manager_enabled: false },
     autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
   }
   try {
     writeFileSync(join(folder, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' })
@@ -112,10 +112,13 @@ let running: Browser | undefined
 const sessions = new Map<string, { id: string; events: EventEmitter }>()
 const expected = new Map<string, (page: Page) => void>()
 
+export const browserIsRunning = (): boolean => running !== undefined
+
 /** Where the browser finds our pages; told once, before the first window. */
 export const usePagesPort = (port: number): void => void (pagesPort = port)
 
-function program(): string {
+/** The program that shows the pages; raises when there is none. */
+export function browserProgram(): string {
   const path = findBrowser()
   if (!path)
     throw new Error('未找到浏览器，请安装 Google Chrome、Microsoft Edge 或 Chromium 后重试')
@@ -125,7 +128,7 @@ function program(): string {
 function launch(startAddress: string): Browser {
   prepareProfile()
   const child = spawn(
-    program(),
+    browserProgram(),
     [
       ...browserArguments(pagesPort),
       '--remote-debugging-pipe',
@@ -204,6 +207,8 @@ function receiveFromBrowser(
     const send = sendTo(sessionId)
     const opened = expected.get(targetInfo.url)
     if (!opened) {
+      // A page that waits for its start would hold up the one that opened it.
+      send('Runtime.runIfWaitingForDebugger').catch(() => {})
       send('Page.close').catch(() => {})
       browserEvents.emit('uninvited')
       return
@@ -283,10 +288,9 @@ async function openNow(): Promise<Page> {
   if (!hasDisplay()) {
     await browser.send('Target.createTarget', { url: address, newWindow: true })
   } else if (!started) {
-    spawn(program(), [...browserArguments(pagesPort), `--app=${address}`], { stdio: 'ignore' }).on(
-      'error',
-      () => {},
-    )
+    spawn(browserProgram(), [...browserArguments(pagesPort), `--app=${address}`], {
+      stdio: 'ignore',
+    }).on('error', () => {})
   }
   return attached
 }

@@ -3,15 +3,19 @@
  * and drops do nothing, while the page still hears of every key.
  */
 
-const EDITING_KEYS = new Set('acvxyz')
+const EDITING_KEYS = 'acvxyz'
+const EDITING_KEYS_WITH_SHIFT = 'vz'
 
 function isBrowserKey(event: KeyboardEvent): boolean {
-  const { key, altKey, ctrlKey, metaKey } = event
+  const { key, altKey, ctrlKey, metaKey, shiftKey } = event
   if (/^F\d+$/.test(key)) return !altKey
   if (key.startsWith('Browser')) return true
+  // The browser's task manager, which could end the till's page.
+  if (key === 'Escape') return shiftKey
   if (altKey && !ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(key)
   if (!(ctrlKey || metaKey) || altKey) return false
-  return key.length === 1 && !EDITING_KEYS.has(key.toLowerCase())
+  const editing = shiftKey ? EDITING_KEYS_WITH_SHIFT : EDITING_KEYS
+  return key.length === 1 && !editing.includes(key.toLowerCase())
 }
 
 const prevent = (event: Event) => event.preventDefault()
@@ -35,3 +39,10 @@ addEventListener('dragover', (event) => {
   event.dataTransfer.dropEffect = 'none'
   prevent(event)
 })
+
+// The host refuses other servers' pages; this also stops those that need no server.
+if (window === top)
+  navigation.addEventListener('navigate', (event) => {
+    const isOurs = event.destination.url.startsWith(`${origin}/`)
+    if (!isOurs && event.downloadRequest === null) prevent(event)
+  })

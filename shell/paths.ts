@@ -22,5 +22,3 @@ export const logsDir = (): string =>
   process.platform === 'darwin' && !process.env.MENSARO_DATA_DIR
     ? join(homedir(), 'Library', 'Logs', folder)
     : join(userDataDir(), 'logs')
-
-export const downloadsDir = (): string => join(homedir(), 'Downloads')

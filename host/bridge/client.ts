@@ -5,6 +5,7 @@ import { decode, encode } from './wire'
 
 /** What the host writes in front of this script, for one window. */
 declare const mensaroWindow: {
+  origin: string
   address: string
   secret: string
   process: Bridge['process']
@@ -140,7 +141,7 @@ const freeze = <T extends object>(value: T): T => {
 }
 
 // Documents inside the page, and whatever else the window may show, get no bridge.
-if (window === top && new URL(mensaroWindow.address).host) {
+if (window === top && origin === mensaroWindow.origin) {
   connect()
   Object.defineProperty(window, 'mensaro', {
     enumerable: true,

@@ -3,12 +3,12 @@ import { readFileSync } from 'node:fs'
 import type { Server } from 'node:http'
 import { join } from 'node:path'
 import { WebSocketServer, type RawData, type WebSocket } from 'ws'
+import { messageOf } from '../../common/error'
 import { browserVersions } from '../../shell/browser'
 import { appDir, appVersion } from '../../shell/build'
-import { BRIDGE_ADDRESS, isFromOurPage } from '../../shell/pages'
+import { BRIDGE_ADDRESS, isFromOurPage, pagesOrigin } from '../../shell/pages'
 import type { AppWindow } from '../../shell/windows'
 import type { EventChannel, Events } from './events'
-import { messageOf } from './reply'
 import { decode, encode } from './wire'
 
 type Handler = (...args: never[]) => unknown
@@ -128,6 +128,7 @@ export async function giveBridge(window: AppWindow): Promise<void> {
   window.once('closed', () => lines.delete(window.secret))
   script ??= readFileSync(join(appDir, 'dist/bridge/client.js'), 'utf8')
   const facts = {
+    origin: pagesOrigin,
     address: BRIDGE_ADDRESS,
     secret: window.secret,
     process: {

@@ -1,8 +1,6 @@
-import { join } from 'node:path'
 import { isPackaged } from '../../shell/build'
 import { showErrorBox } from '../../shell/dialogs'
-import { userDataDir } from '../../shell/paths'
-import { closeAppLog } from './app-log'
+import { appLogPath, closeAppLog } from './app-log'
 
 const debug = !isPackaged || process.env.MENSARO_DEBUG === 'true'
 
@@ -49,33 +47,40 @@ export function showFatalAndExit(title: string, detail: string): void {
 const TITLE = '软件启动失败'
 
 const detailOf = (sentence: string, error: unknown) =>
-  [
-    sentence,
-    '',
-    `错误信息：${messageOf(error)}`,
-    '',
-    `日志文件：${join(userDataDir(), 'app.log')}`,
-    '请联系技术支持并提供上述日志文件。',
-  ].join('\n')
+  [sentence, '', `错误信息：${messageOf(error)}`, ''].join('\n')
 
-/** Ends a start-up that cannot go on. */
-export function failStart(error: unknown): void {
+const withLogFile = (detail: string) =>
+  `${detail}\n日志文件：${appLogPath()}\n请联系技术支持并提供上述日志文件。`
+
+function logBanner(headline: string, error: unknown): void {
   const line = '===================================='
   for (const values of [
     [line],
-    ['=== Initialization Error ==='],
+    [headline],
     [line],
     ['Error:', error],
     ['Stack:', stackOf(error)],
     [line],
   ])
     safeConsoleError(...values)
-  showFatalAndExit(TITLE, detailOf('软件初始化失败，无法继续运行。', error))
+}
+
+/** Ends a start-up in which a step failed. */
+export function failStart(error: unknown): void {
+  logBanner('=== Initialization Error ===', error)
+  showFatalAndExit(TITLE, withLogFile(detailOf('软件初始化失败，无法继续运行。', error)))
+}
+
+/** Ends a start-up on a computer that cannot show any window. */
+export function failReady(error: unknown): void {
+  logBanner('=== App Ready Failed ===', error)
+  const detail = detailOf('软件启动环境初始化失败，无法继续运行。', error)
+  showFatalAndExit(TITLE, `${detail}\n请联系技术支持。`)
 }
 
 process.on('uncaughtException', (error) => {
   safeConsoleError('未捕获异常:', stackOf(error) ?? messageOf(error))
-  showFatalAndExit(TITLE, detailOf('软件发生未处理的错误，无法继续运行。', error))
+  showFatalAndExit(TITLE, withLogFile(detailOf('软件发生未处理的错误，无法继续运行。', error)))
 })
 process.on('unhandledRejection', (reason) => {
   safeConsoleError('未处理的 Promise 拒绝:', reason)

@@ -17,7 +17,7 @@ async function open(): Promise<AppWindow> {
 export async function createCashierWindow(): Promise<void> {
   if (cashierWindow) {
     const window = await cashierWindow
-    window.show('fullscreen')
+    if (!window.isVisible) window.show('fullscreen')
     window.focus()
     return
   }

@@ -1,4 +1,5 @@
-import { pagesOrigin, fromDevServer } from '../../shell/pages'
+import { readdirSync } from 'node:fs'
+import { fromDevServer, pagesDir, pagesOrigin } from '../../shell/pages'
 import { displays, openWindow, type AppWindow, type Bounds } from '../../shell/windows'
 import { giveBridge } from '../bridge/server'
 import { startPeriodicErrorLogUpload } from '../services/errorLogUpload'
@@ -26,10 +27,40 @@ export function mainWindowBounds(workArea: { width: number; height: number }): B
   }
 }
 
+/** Writes what happens in the page to the host's log. */
+function logPage(window: AppWindow): void {
+  window.watchConsole()
+  window.on('console', ({ level, text, source, line }) => {
+    console.log(`[RENDERER-${level}] ${text}`)
+    if (source && line) console.log(`  at ${source}:${line}`)
+  })
+  window.on('gone', (details) => console.error('Render process gone:', details))
+  window.on('unresponsive', () => console.error('Render process unresponsive'))
+  window.on('responsive', () => console.log('Render process responsive again'))
+  window.on('loading', () => debugLog('[WebContents] did-start-loading'))
+  window.on('navigating', (navigation) =>
+    debugLog('[WebContents] did-start-navigation', navigation),
+  )
+  window.on('domReady', () => debugLog('[WebContents] dom-ready'))
+}
+
+/** For those who look for a page that does not come. */
+function logPageSource(): void {
+  if (fromDevServer) return console.log('Loading pages from the development server:', pagesOrigin)
+  try {
+    const entries = readdirSync(pagesDir, { withFileTypes: true })
+    debugLog('[Window] Pages in', pagesDir)
+    for (const entry of entries) debugLog(`  ${entry.isDirectory() ? 'DIR' : 'FILE'} ${entry.name}`)
+  } catch (error) {
+    console.error('[Window] Page folder cannot be read:', error)
+  }
+}
+
 export async function createWindow(): Promise<AppWindow> {
   const window = await openWindow()
   mainWindow = window
   await giveBridge(window)
+  logPage(window)
   const display = (await displays()).find(({ primary }) => primary)
   debugLog('[Window] Screen:', display)
   const bounds = mainWindowBounds(display?.workArea ?? { width: 1500, height: 1000 })
@@ -63,7 +94,20 @@ export async function createWindow(): Promise<AppWindow> {
     clearTimeout(guard)
     if (mainWindow === window) mainWindow = undefined
   })
-  if (fromDevServer) console.log('Loading pages from the development server:', pagesOrigin)
+  logPageSource()
   await window.load(pageAddress())
   return window
+}
+
+let opening: Promise<AppWindow> | undefined
+
+/** Brings the main window before the user, and makes a new one when it has been closed. */
+export function showMainWindow(): void {
+  debugLog('[Event] App activated')
+  if (mainWindow) return mainWindow.focus()
+  console.log('[Event] No windows found, creating new window...')
+  opening ??= createWindow()
+  opening
+    .catch((error) => console.error('主窗口无法打开:', error))
+    .finally(() => (opening = undefined))
 }

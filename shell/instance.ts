@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { connect, createServer, type AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import Database from 'better-sqlite3'
+import { app } from './app'
+import { userDataDir } from './paths'
+
+const ANSWER_WITHIN = 5000
+const SHOWN = 'shown'
+
+/** Where the running host can be asked, written by it. */
+const addressFile = () => join(userDataDir(), 'host.address')
+
+/** An open transaction holds a lock of the system's that ends with its process, however it ends. */
+function takeLock(): boolean {
+  const file = new Database(join(userDataDir(), 'host.lock'), { timeout: 0 })
+  try {
+    file.exec('BEGIN EXCLUSIVE')
+  } catch (error) {
+    file.close()
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false
+    throw error
+  }
+  process.once('exit', () => file.close())
+  return true
+}
+
+/** Shows the application again whenever a later start asks for it. */
+async function answerLaterStarts(): Promise<void> {
+  const key = randomUUID()
+  const server = createServer((socket) => {
+    socket.on('error', () => {})
+    socket.once('data', (data) => {
+      if (String(data) === key && app.emit('activate')) socket.end(SHOWN)
+      else socket.destroy()
+    })
+  })
+  server.on('error', (error) => console.error('无法响应再次启动:', error))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  writeFileSync(addressFile(), `${port} ${key}`, { mode: 0o600 })
+  server.unref()
+}
+
+async function askRunningHost(): Promise<boolean> {
+  try {
+    const [port, key] = readFileSync(addressFile(), 'utf8').split(' ')
+    const socket = connect({ host: '127.0.0.1', port: Number(port), timeout: ANSWER_WITHIN })
+    socket.on('timeout', () => socket.destroy())
+    socket.write(key)
+    return (await text(socket)) === SHOWN
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Whether this process is the only host of the data folder. If another one is, it has been asked to
+ * show its window. One that is just ending does not answer, and its place is taken.
+ */
+export async function becomeOnlyHost(): Promise<boolean> {
+  mkdirSync(userDataDir(), { recursive: true })
+  for (const start = Date.now(); Date.now() - start < ANSWER_WITHIN;) {
+    if (takeLock()) {
+      await answerLaterStarts()
+      return true
+    }
+    if (await askRunningHost()) return false
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  throw new Error('程序已在运行，但没有响应。请在系统中结束它，或重新启动电脑后再试。')
+}
