@@ -44,17 +44,21 @@ function writeErrorLog(type: CrashType, error: unknown): string {
 
 async function offerRestart(error: unknown, uploaded: boolean): Promise<void> {
   const fate = uploaded ? '错误日志已自动上传。' : '错误日志已保存在本机。'
-  const answer = await showMessageBox({
-    type: 'error',
-    title: '应用错误',
-    message: '应用遇到了一个错误',
-    detail: `错误信息：${messageOf(error)}\n\n${fate}`,
-    buttons: ['重启应用', '继续运行', '退出'],
-    defaultId: 0,
-    cancelId: 1,
-  })
-  if (answer === 0) restart()
-  if (answer === 2) quit()
+  try {
+    const answer = await showMessageBox({
+      type: 'error',
+      title: '应用错误',
+      message: '应用遇到了一个错误',
+      detail: `错误信息：${messageOf(error)}\n\n${fate}`,
+      buttons: ['重启应用', '继续运行', '退出'],
+      defaultId: 0,
+      cancelId: 1,
+    })
+    if (answer === 0) restart()
+    if (answer === 2) quit()
+  } catch (failure) {
+    console.error('显示错误对话框失败:', failure)
+  }
 }
 
 async function logAndUploadError(type: CrashType, error: unknown): Promise<void> {

@@ -17,7 +17,7 @@ interface ServiceRequest {
 export async function readReply(response: Response): Promise<ServiceReply> {
   const text = await response.text()
   try {
-    return Object(JSON.parse(text))
+    return JSON.parse(text) ?? {}
   } catch {
     throw new Error('诊断服务的答复不是 JSON')
   }
