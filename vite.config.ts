@@ -37,7 +37,7 @@ export default defineConfig({
         outDir: 'dist/host',
         copyPublicDir: false,
         sourcemap: true,
-        rolldownOptions: { input: 'host/main.ts' },
+        rolldownOptions: { input: ['host/main.ts', 'host/clear-hotkey.ts'] },
       },
     },
     bridge: {
