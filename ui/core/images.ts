@@ -76,9 +76,7 @@ export async function compressImageForUpload(file: File | null | undefined): Pro
 }
 
 export const deleteStoredImage = async (path: string | null | undefined) =>
-  path
-    ? window.mensaro.image.delete(path)
-    : { success: false as const, error: '路径不能为空', message: '路径不能为空' }
+  path ? window.mensaro.image.delete(path) : { success: false as const, error: '路径不能为空' }
 
 /** Null stands for a file that the host could not read. */
 const loaded = new Map<string, string | null>()
