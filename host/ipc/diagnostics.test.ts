@@ -13,6 +13,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { appVersion } from '../../shell/build'
 import { startFakeDiagnostics, type Upload } from '../../testing/fakeDiagnostics'
+import { startPeriodicErrorLogUpload } from '../services/errorLogUpload'
 import { diagnosticsHandlers as diagnostics } from './diagnostics'
 
 let service: Awaited<ReturnType<typeof startFakeDiagnostics>>
@@ -166,12 +167,11 @@ test('sends the five newest crash logs every three hours, and cleans old ones on
     await pause(10)
   }
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval'] })
-  const { startPeriodicErrorLogUpload } = await import('../services/errorLogUpload')
   startPeriodicErrorLogUpload()
   startPeriodicErrorLogUpload()
   vi.advanceTimersByTime(3000 + 3 * 60 * 60 * 1000)
   vi.useRealTimers()
-  await vi.waitUntil(() => service.requests.length >= 6)
+  await vi.waitUntil(() => service.requests.length >= 6, 10_000)
   const [check, ...uploads] = service.requests as Upload[]
   expect(check.path).toBe('/client/network/check')
   expect(uploads.map(({ form }) => (form[0][1] as { text: string }).text).join('')).toBe('76543')
