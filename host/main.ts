@@ -20,6 +20,7 @@ async function makeReady(): Promise<void> {
   browserProgram()
   acceptDownloads()
   const { server, port } = await servePages()
+  debugLog('[Init] Pages on port', port)
   usePagesPort(port)
   serveBridge(server, { requests: handlers, notices })
 }

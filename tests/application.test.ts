@@ -1,9 +1,43 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '../testing/application'
+import HostSocket from 'ws'
+import {
+  eventually,
+  startApplication,
+  startHost,
+  type RunningApplication,
+} from '../testing/application'
+
+const folders: string[] = []
+const newFolder = () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mensaro-'))
+  folders.push(folder)
+  return folder
+}
+
+const home = newFolder()
+mkdirSync(join(home, '.config'))
+writeFileSync(join(home, '.config', 'user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/下载"\n')
 
 let app: RunningApplication
-beforeAll(async () => void (app = await startApplication()))
-afterAll(() => app?.stop())
+beforeAll(async () => {
+  const env = { HOME: home, XDG_CONFIG_HOME: '', MENSARO_DEBUG: 'true' }
+  app = await startApplication({ env })
+})
+afterAll(async () => {
+  await app?.stop()
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+})
 
 test('a page reaches the host and its database', async () => {
   expect(await app.page.evaluate(() => window.mensaro.getVersion())).toBe('1.0.0')
@@ -11,4 +45,136 @@ test('a page reaches the host and its database', async () => {
     success: true,
     data: [{ a: '菜' }],
   })
+})
+
+test('a change is told to every window, and only to those who still listen', async () => {
+  const heard = await app.page.evaluate(async () => {
+    const { table, events } = window.mensaro
+    const names: string[] = []
+    const told = new Promise((resolve) => {
+      const stop = table.onChanged(() => names.push('stopped'))
+      table.onChanged((...payload: unknown[]) => names.push(`onChanged ${payload.length}`))
+      events.on('table:changed', (delivery) => resolve(names.push(typeof delivery)))
+      stop()
+      stop()
+    })
+    table.notifyChanged()
+    await told
+    events.removeAllListeners('table:changed')
+    table.notifyChanged()
+    await window.mensaro.getVersion()
+    return names
+  })
+  expect(heard).toEqual(['onChanged 0', 'object'])
+})
+
+test('strangers get no answer, and the till goes on', async () => {
+  const refusal = app.page.evaluate(() =>
+    window.mensaro.invoke('db:exec' as 'db:query', {} as never),
+  )
+  await expect(refusal).rejects.toThrow('db:exec')
+
+  const closedWith = await app.page.evaluate(async () => {
+    const socket = new WebSocket('ws://mensaro.localhost/bridge')
+    socket.onopen = () => socket.send('a wrong key')
+    return new Promise((resolve) => (socket.onclose = ({ code }) => resolve(code)))
+  })
+  expect(closedWith).toBe(1008)
+
+  const port = /Pages on port (\d+)/.exec(app.output())![1]
+  expect((await fetch(`http://127.0.0.1:${port}/ui/`)).status).toBe(403)
+  const foreign = new HostSocket(`ws://127.0.0.1:${port}/bridge`, {
+    headers: { Host: 'mensaro.localhost' },
+    origin: 'http://example.com',
+  })
+  const answer = await new Promise((resolve) => foreign.on('error', resolve))
+  expect(String(answer)).toContain('403')
+
+  expect(await app.page.evaluate(() => window.mensaro.getVersion())).toBe('1.0.0')
+})
+
+test('no link, popup or address leads out of the application', async () => {
+  const { page, browser } = app
+  await page.evaluate(() => {
+    const link = Object.assign(document.createElement('a'), { href: '/ui/', target: '_blank' })
+    document.body.append(link)
+    link.click()
+    window.open('/ui/')
+    location.href = URL.createObjectURL(new Blob(['blob'], { type: 'text/html' }))
+    location.href = 'http://example.com/'
+  })
+  const devtools = await page.createCDPSession()
+  const { errorText } = await devtools.send('Page.navigate', { url: 'file:///etc/hostname' })
+  expect(errorText).toBe('net::ERR_ABORTED')
+  await eventually(async () => (await browser.pages()).length === 1, 'one page')
+  expect(page.url()).toMatch(/^http:\/\/mensaro\.localhost\/ui\//)
+  expect(await page.evaluate(() => document.title)).toContain('登录')
+})
+
+test('downloads land in the download folder, numbered when the name is taken', async () => {
+  await app.page.evaluate(() => {
+    for (const text of ['1', '2', '3']) {
+      const href = URL.createObjectURL(new Blob([text]))
+      Object.assign(document.createElement('a'), { href, download: '订单.csv' }).click()
+    }
+  })
+  const folder = join(home, '下载')
+  const names = () => readdirSync(folder).filter((name) => name.endsWith('.csv'))
+  await eventually(() => existsSync(folder) && names().length === 3, 'three files')
+  expect(names().sort()).toEqual(['订单 (1).csv', '订单 (2).csv', '订单.csv'])
+})
+
+test('the full-screen cashier is there once, and closing it twice does no harm', async () => {
+  const { page, browser } = app
+  const both = await page.evaluate(() => {
+    const { openCashierFullscreen } = window.mensaro.window
+    return Promise.all([openCashierFullscreen(), openCashierFullscreen()])
+  })
+  expect(both).toEqual([{ success: true }, { success: true }])
+  expect(await browser.pages()).toHaveLength(2)
+  // Its own answer comes to a window that has gone.
+  const cashier = (await browser.pages()).find((each) => each !== page)!
+  await cashier.evaluate(() => void window.mensaro.window.closeCashierFullscreen())
+  await eventually(async () => (await browser.pages()).length === 1, 'the cashier window to close')
+  expect(await page.evaluate(() => window.mensaro.window.closeCashierFullscreen())).toEqual({
+    success: true,
+  })
+})
+
+test('a later start shows the running till, and one that hangs is told of', async () => {
+  const { dataDir, pid, output } = app
+  expect(await startHost({ dataDir }).exited).toBe(0)
+  expect(output()).toContain('[Event] App activated')
+
+  process.kill(pid, 'SIGSTOP')
+  const late = startHost({ dataDir })
+  try {
+    expect(await late.exited).toBe(1)
+  } finally {
+    process.kill(pid, 'SIGCONT')
+  }
+  expect(late.output()).toContain('程序已在运行，但没有响应')
+})
+
+test('closing the last window ends the host in order', async () => {
+  await app.page.close()
+  expect(await app.exited).toBe(0)
+  expect(app.output()).toContain('数据库连接已关闭')
+})
+
+test('a killed till leaves its store free, and a full disk under its log does not stop it', async () => {
+  const dataDir = newFolder()
+  symlinkSync('/dev/full', join(dataDir, 'app.log'))
+  const killed = await startApplication({ dataDir })
+  process.kill(killed.pid, 'SIGKILL')
+  const next = await startApplication({ dataDir })
+  expect(await next.page.evaluate(() => window.mensaro.getVersion())).toBe('1.0.0')
+  await next.stop()
+})
+
+test('without a browser the start says what is missing', async () => {
+  const { exited, output } = startHost({ env: { PATH: '' } })
+  expect(await exited).toBe(1)
+  expect(output()).toContain('软件启动环境初始化失败，无法继续运行。')
+  expect(output()).toContain('未找到浏览器')
 })
