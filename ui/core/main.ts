@@ -1,4 +1,4 @@
-import { provideGlobalConfig } from 'element-plus'
+import { messageConfig, provideGlobalConfig } from 'element-plus'
 import zhCn from 'element-plus/es/locale/lang/zh-cn'
 import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
@@ -24,6 +24,8 @@ try {
   const app = createApp(RouterView)
   watchComponents(app)
   provideGlobalConfig({ locale: zhCn }, app, true)
+  // The same words again count up in one box, so that a busy cashier still sees the page.
+  messageConfig.grouping = true
   // The router asks at once who is signed in.
   app.use(createPinia())
   app.use(createAppRouter())
