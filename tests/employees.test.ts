@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from '../testing/application'
+import { addStaff, fill, signInAs, trySignIn } from '../testing/staff'
+
+let app: RunningApplication
+beforeAll(async () => {
+  app = await startApplication()
+  await addStaff(app.page)
+})
+afterAll(() => app?.stop())
+
+const says = (text: string) =>
+  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
+
+/** A list that is being read swallows clicks. */
+async function click(selector: string) {
+  await app.page.waitForSelector('.el-loading-mask', { hidden: true })
+  await app.page.locator(selector).click()
+}
+const press = (text: string, within = 'main') => click(`${within} ::-p-text(${text})`)
+const rowOf = (name: string) => `.el-table__row:has([aria-label="启用${name}"])`
+
+async function openEmployees() {
+  await app.page.waitForSelector('nav')
+  await app.page.evaluate(() => void (location.hash = '/employees'))
+  await app.page.waitForSelector(rowOf('服务员'))
+}
+
+test('a manager adds an account, which signs in with exactly the rights it was given', async () => {
+  const { page } = app
+  await signInAs(page, '店长')
+  await openEmployees()
+  expect(await page.$(`${rowOf('老板')} .el-button--danger`)).toBeNull()
+
+  await press('新增员工')
+  await fill(page, '请输入员工姓名', '周敏')
+  await fill(page, '请输入登录用户名', 'zhou')
+  await fill(page, '请输入登录密码', 'short')
+  await press('保存', '.el-dialog')
+  await says('密码至少6个字符')
+  await fill(page, '请输入登录密码', 'long enough')
+  await press('保存', '.el-dialog')
+  await says('员工添加成功')
+
+  await page.waitForSelector(rowOf('周敏'))
+  await press('权限', `${rowOf('周敏')} td:last-child`)
+  await press('收银台', '.el-dialog')
+  await press('预订管理', '.el-dialog')
+  await press('保存权限', '.el-dialog')
+  await says('权限配置已保存')
+
+  await page.reload()
+  await trySignIn(page, 'zhou', 'long enough')
+  await page.waitForSelector('nav')
+  expect(await page.$$eval('nav button', (all) => all.map((each) => each.innerText))).toEqual([
+    '首页',
+    '桌台管理',
+    '订单管理',
+    '预订管理',
+  ])
+})
+
+test('an account is switched off only once that is confirmed, and then kept out', async () => {
+  const { page } = app
+  await signInAs(page, '老板')
+  await openEmployees()
+  const toggle = `${rowOf('服务员')} .el-switch`
+  const isOn = () => page.$eval(toggle, (each) => each.classList.contains('is-checked'))
+
+  await click(toggle)
+  await press('取消', '.el-message-box')
+  await page.waitForSelector('.el-message-box', { hidden: true })
+  expect(await isOn()).toBe(true)
+
+  await click(toggle)
+  await press('确定禁用', '.el-message-box')
+  await says('状态更新成功')
+  expect(await isOn()).toBe(false)
+
+  await page.reload()
+  await trySignIn(page, '服务员', 'for tests')
+  await says('账号已停用，请联系管理员')
+})
