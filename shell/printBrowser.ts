@@ -1,3 +1,7 @@
+import { rmSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Browser } from 'puppeteer-core'
 import { findBrowser } from './browser-path.js'
 import { hasDisplay } from './display'
@@ -8,8 +12,12 @@ async function start(visible = false): Promise<Browser> {
   const executablePath = findBrowser()
   if (!executablePath) throw new Error('找不到浏览器，无法打印')
   const { launch } = await import('puppeteer-core')
-  return launch({
+  const userDataDir = await mkdtemp(join(tmpdir(), 'mensaro-browser-'))
+  const everything = { recursive: true, force: true, maxRetries: 5 }
+  const removeProfile = () => rmSync(userDataDir, everything)
+  const browser = await launch({
     executablePath,
+    userDataDir,
     headless: !visible,
     pipe: true,
     // Each job has a limit of its own, and a print dialog waits for its user.
@@ -26,6 +34,13 @@ async function start(visible = false): Promise<Browser> {
       ...(visible ? ['--app=data:text/html,', '--disable-print-preview', '--test-type'] : []),
     ],
   })
+  // The host may well end before its browser does.
+  process.once('exit', removeProfile)
+  browser.process()?.once('exit', () => {
+    process.off('exit', removeProfile)
+    rm(userDataDir, everything).catch(() => {})
+  })
+  return browser
 }
 
 const close = (browser?: Promise<Browser>) =>

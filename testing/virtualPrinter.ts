@@ -1,6 +1,6 @@
 import { execFile, execFileSync, spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { existsSync, rmSync } from 'node:fs'
+import { chmod, mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -15,13 +15,17 @@ export function installVirtualPrinter(): string | undefined {
   if (existsSync(driver) && existsSync('/usr/sbin/cupsd')) return
   if (!existsSync('/etc/debian_version')) return 'no Debian, whose virtual printer this needs'
   if (process.getuid?.() !== 0) return 'the virtual printer can only be installed by root'
-  const install =
-    'apt-get install -qy --no-install-recommends cups cups-client printer-driver-cups-pdf'
-  try {
-    execFileSync('sh', ['-c', `${install} || { apt-get update -q && ${install}; }`], {
+  const packages = ['cups', 'cups-client', 'printer-driver-cups-pdf', 'ghostscript']
+  const impatient = ['Acquire::Retries=0', 'Acquire::http::Timeout=10'].flatMap((o) => ['-o', o])
+  const apt = (...args: string[]) =>
+    execFileSync('apt-get', ['-qy', ...impatient, ...args], {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
       stdio: 'ignore',
+      timeout: 120_000,
     })
+  try {
+    apt('update')
+    apt('install', '--no-install-recommends', ...packages)
   } catch {
     return 'the package printer-driver-cups-pdf cannot be installed'
   }
@@ -68,7 +72,6 @@ export async function startVirtualPrinter(name: string) {
     ['-f', '-c', join(folder, 'cupsd.conf'), '-s', join(folder, 'files.conf')],
     { stdio: 'ignore' },
   )
-  const ended = new Promise((resolve) => service.on('exit', resolve).on('error', resolve))
   for (let tries = 0; !existsSync(socket) && tries < 100; tries++) await delay(50)
 
   const env = { ...process.env, CUPS_SERVER: socket }
@@ -90,10 +93,9 @@ export async function startVirtualPrinter(name: string) {
       const isDark = (x: number, y: number) => pixels[y * Number(width) + x] < 128
       return { width: Number(width), height: Number(height), isDark }
     },
-    async close() {
-      service.kill()
-      await ended
-      await rm(folder, { recursive: true, force: true })
+    close() {
+      service.kill('SIGKILL')
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }

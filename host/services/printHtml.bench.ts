@@ -1,4 +1,4 @@
-import { afterAll, bench, describe, vi } from 'vitest'
+import { bench, describe, vi } from 'vitest'
 import { migratedDatabase } from '../../testing/database'
 import { installVirtualPrinter, startVirtualPrinter } from '../../testing/virtualPrinter'
 import { dispatchPrintJob } from './printDispatcher'
@@ -16,10 +16,6 @@ describe.skipIf(missing)('page printing', async () => {
       "INSERT INTO printers (name, type, print_mode, device_name) VALUES ('前台', 'thermal', 'html', 'POS80')",
     )
     .run().lastInsertRowid
-  afterAll(async () => {
-    await printer.close()
-    db.close()
-  })
 
   const row = '<tr><td>红烧牛肉面</td><td>x2</td><td>¥56.00</td></tr>'
   const html = `<!doctype html><html><head><meta charset="utf-8"></head>
@@ -31,6 +27,12 @@ describe.skipIf(missing)('page printing', async () => {
       const result = await dispatchPrintJob(db, { printerId, html })
       if (!result.success) throw new Error(result.error)
     },
-    { time: 0, iterations: 10, warmupTime: 0, warmupIterations: 1 },
+    {
+      time: 0,
+      iterations: 10,
+      warmupTime: 0,
+      warmupIterations: 1,
+      teardown: (_task, mode) => (mode === 'run' ? printer.close() : undefined),
+    },
   )
 })

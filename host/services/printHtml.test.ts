@@ -11,9 +11,9 @@ describe.skipIf(missing)(`on a system printer ${missing ? `(skipped: ${missing})
     printer = await startVirtualPrinter('前台小票')
     vi.stubEnv('CUPS_SERVER', printer.socket)
   })
-  afterAll(async () => {
+  afterAll(() => {
     vi.unstubAllEnvs()
-    await printer.close()
+    printer.close()
   })
 
   test.each([
