@@ -11,6 +11,8 @@ export async function confirmAction(
     confirm = '确定',
     cancel = '取消',
     type = 'warning' as 'warning' | 'info' | 'error' | 'success',
+    /** Turned off where a scanner's Enter must not confirm what only a person can know. */
+    autofocus = true,
   } = {},
 ): Promise<boolean> {
   try {
@@ -18,6 +20,7 @@ export async function confirmAction(
       confirmButtonText: confirm,
       cancelButtonText: cancel,
       type,
+      autofocus,
     })
     return true
   } catch {

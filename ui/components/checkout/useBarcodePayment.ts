@@ -16,7 +16,8 @@ const roundTime = 2000
 const uncertain = '支付超时，请务必核实该笔支付状态后再手动结账'
 
 /** A charge whose answer was lost may well have taken the money. */
-const isLostReply = (message: string) => /^(请求超时|请求失败|解析响应失败)/.test(message)
+const isLostReply = (message: string) =>
+  /^(请求超时|请求失败|解析响应失败|与主程序的连接已中断)/.test(message)
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 

@@ -1,6 +1,7 @@
-import { ElMessage } from 'element-plus'
+import { ElMessage, ElMessageBox } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
 import { messageOf } from '../../../common/error'
+import type { PaymentResult } from '../../../host/bridge/events'
 import { useCustomerScreen } from '../../core/customerScreen'
 import { confirmAction } from '../../core/dialogs'
 import { generateOrderNo } from '../../core/orderNo'
@@ -62,30 +63,22 @@ export function useQrPayment(
     onPaid({ channel, amount, payment })
   }
 
-  function handleStatus(next: string) {
-    if (status.value !== 'pending') return
-    if (next === 'success') {
-      status.value = 'success'
-      stop()
-      ElMessage.success('支付成功！')
-      void screen.showPaymentComplete({
-        success: true,
-        amount,
-        payMethod: channel,
-        message: '支付成功，感谢惠顾！',
-      })
-      report = window.setTimeout(reportPaid, reportDelay)
-    } else if (next === 'failed' || next === 'closed') {
-      status.value = next
-      stop()
-      ElMessage.error(next === 'failed' ? '支付失败' : '订单已关闭')
-      void screen.showPaymentComplete({
-        success: false,
-        amount,
-        payMethod: channel,
-        message: '支付失败，请重试',
-      })
-    }
+  function handleStatus(next: PaymentResult['status']) {
+    if (status.value !== 'pending' || next === 'pending') return
+    const success = next === 'success'
+    status.value = next
+    stop()
+    // The question whether the customer has paid may still stand there.
+    ElMessageBox.close()
+    if (success) ElMessage.success('支付成功！')
+    else ElMessage.error(next === 'failed' ? '支付失败' : '订单已关闭')
+    void screen.showPaymentComplete({
+      success,
+      amount,
+      payMethod: channel,
+      message: success ? '支付成功，感谢惠顾！' : '支付失败，请重试',
+    })
+    if (success) report = window.setTimeout(reportPaid, reportDelay)
   }
 
   async function pollOnce() {
@@ -99,6 +92,9 @@ export function useQrPayment(
     secondsLeft.value--
     if (secondsLeft.value > 0) return
     stop()
+    // The customer may have paid in the last moment.
+    await pollOnce()
+    if (status.value !== 'pending') return
     status.value = 'closed'
     ElMessage.warning('订单已超时')
     await closeOrder('超时关单失败，顾客二维码可能仍有效，请人工核对是否收到该笔付款')
@@ -144,7 +140,7 @@ export function useQrPayment(
   })
 
   async function confirmByHand() {
-    const choice = { title: '手动确认', confirm: '已完成支付' }
+    const choice = { title: '手动确认', confirm: '已完成支付', autofocus: false }
     if (!(await confirmAction('请确认顾客已完成支付', choice)) || status.value !== 'pending') return
     stop()
     status.value = 'success'

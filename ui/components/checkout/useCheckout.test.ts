@@ -1,0 +1,145 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Connection, Row } from '../../../host/db/connection'
+import { openPageBridge } from '../../../testing/pageBridge'
+import { dishLine } from '../../lib/cartOperations'
+import type { CheckoutRequest } from './request'
+import { useCheckout } from './useCheckout'
+
+const told = vi.hoisted(() => [] as string[])
+vi.mock('element-plus', () => {
+  const tell = (text: string) => void told.push(text)
+  return {
+    ElMessage: { success: tell, warning: tell, error: tell, info: tell },
+    ElMessageBox: { alert: async (text: string) => tell(text) },
+  }
+})
+const print = vi.hoisted(() => vi.fn(async () => {}))
+vi.mock('../../core/printing', () => ({ autoPrintKitchenOrder: print }))
+vi.mock('../../core/receipts', () => ({ promptPrintReceipt: print }))
+
+let db: Connection
+let done: string[]
+const rows = (sql: string) => db.prepare(sql).all<Row>()
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  db = openPageBridge()
+  db.exec(`
+    INSERT INTO dishes (id, name, price) VALUES (901, '酸菜鱼', 68.5);
+    INSERT INTO members (id, phone, name, balance, points) VALUES (901, '13800000000', '王芳', 100, 0);
+    INSERT INTO tables (id, number) VALUES (901, 'A1');
+    INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+    VALUES (901, 901, '1', '2026-03-01', 100, 1);
+    INSERT INTO orders (id, order_no, status, reservation_id, updated_at)
+    VALUES (901, 'R1', 'confirmed', 901, '2026-03-01 12:00:00')`)
+  Object.assign(window.mensaro.db, {
+    generateCustomerNo: async () => ({ success: true, data: { customerNo: 'A0001' } }),
+  })
+  Object.assign(window.mensaro, { table: { notifyChanged: () => {} } })
+  told.length = 0
+  done = []
+  print.mockClear()
+})
+
+const member = { id: 901, name: '王芳', balance: 100 }
+const order = {
+  resumedOrderNo: 'R1',
+  resumedOrderId: 901,
+  resumedUpdatedAt: '2026-03-01 12:00:00',
+}
+const open = (values: Partial<CheckoutRequest> = {}) =>
+  useCheckout(
+    {
+      tableInfo: null,
+      memberInfo: null,
+      cartItems: [dishLine({ id: 901, name: '酸菜鱼', price: 68.5 })],
+      originalAmount: 68.5,
+      discountRate: 10,
+      discountAmount: 0,
+      wipeZero: 0,
+      finalAmount: 68.5,
+      resumedOrderNo: null,
+      resumedOrderId: null,
+      ...values,
+    },
+    (orderNo) => done.push(orderNo),
+  )
+
+test('one opening books one sale, however often it is confirmed', async () => {
+  const { submitCheckout, cashText, change } = open()
+  expect(cashText.value).toBe('69')
+  cashText.value = '100'
+  expect(change.value).toBe(31.5)
+  await Promise.all([submitCheckout(), submitCheckout()])
+  await submitCheckout()
+  expect(
+    rows('SELECT received_amount, change_amount, customer_no FROM orders WHERE id > 901'),
+  ).toEqual([{ received_amount: 100, change_amount: 31.5, customer_no: 'A0001' }])
+  expect(done).toHaveLength(1)
+  expect(print).toHaveBeenCalledTimes(2)
+  expect(told).toEqual(['结账成功！', '本次结账已完成，请勿重复提交'])
+})
+
+test('money taken online is not forgotten when the sale is refused', async () => {
+  const payment = { outTradeNo: 'T1', platformOrderNo: 'P1' }
+  const { submitCheckout, mayTakePayment, warnOfUnbookedPayment, canSubmit } = open(order)
+  expect(await mayTakePayment()).toBe(true)
+  db.exec(`UPDATE orders SET updated_at = '2026-03-01 12:05:00'`)
+  expect(await mayTakePayment()).toBe(false)
+  await submitCheckout({ channel: 'alipay', amount: 68.5, payment })
+  expect(told.at(-1)).toBe('结账失败：该订单已在其他窗口被取用或修改，请刷新后重新取单')
+  warnOfUnbookedPayment()
+  expect(told.at(-1)).toContain('平台单号：P1')
+
+  db.exec(`UPDATE orders SET updated_at = '2026-03-01 12:00:00'`)
+  expect(canSubmit.value).toBe(true)
+  await submitCheckout()
+  expect(
+    rows(`SELECT pay_method, extra_data FROM payment_transactions WHERE trade_type = 'pay'`),
+  ).toEqual([
+    { pay_method: 'alipay', extra_data: '{"out_trade_no":"T1","platform_order_no":"P1"}' },
+  ])
+})
+
+test('a member who was deleted meanwhile can pay in cash, but not from the balance', async () => {
+  const { payMethod, submitCheckout } = open({ memberInfo: member })
+  db.exec('DELETE FROM members')
+  expect(payMethod.value).toBe('balance')
+  await submitCheckout()
+  expect(told).toEqual(['结账失败：会员余额不足，扣款失败'])
+  expect(rows('SELECT order_no FROM orders')).toEqual([{ order_no: 'R1' }])
+
+  payMethod.value = 'cash'
+  await submitCheckout()
+  expect(told.at(-1)).toContain('王芳 档案已不存在')
+  expect(done).toHaveLength(1)
+})
+
+test('a deposit above the amount leaves nothing to collect', async () => {
+  const checkout = open({ ...order, memberInfo: member })
+  await checkout.mayTakePayment()
+  expect([checkout.amountDue.value, checkout.depositExcess.value]).toEqual([0, 31.5])
+  expect([checkout.payMethod.value, checkout.cashText.value]).toEqual(['cash', '0'])
+  await checkout.submitCheckout()
+  expect(rows('SELECT trade_type, amount, refund_amount FROM payment_transactions')).toEqual([
+    { trade_type: 'pay', amount: 0, refund_amount: 0 },
+    { trade_type: 'deposit_apply', amount: 68.5, refund_amount: 0 },
+    { trade_type: 'deposit_refund', amount: 0, refund_amount: 31.5 },
+  ])
+})
+
+test('a free order is booked as one', async () => {
+  const { payMethod, canSubmit, submitCheckout } = open({
+    finalAmount: 0,
+    isFreeOrder: true,
+    memberInfo: member,
+  })
+  expect([payMethod.value, canSubmit.value]).toEqual(['cash', true])
+  await submitCheckout()
+  expect(rows('SELECT pay_method, final_amount FROM orders WHERE id > 901')).toEqual([
+    { pay_method: 'free', final_amount: 0 },
+  ])
+  expect(rows('SELECT balance, visit_count FROM members')).toEqual([
+    { balance: 100, visit_count: 1 },
+  ])
+})
