@@ -1,5 +1,5 @@
 import { listSystemPrinters } from '../../shell/printing'
-import { openWindows } from '../../shell/windows'
+import { keepOpenWhile, openWindows } from '../../shell/windows'
 import { messageOf } from '../bridge/reply'
 import { callingWindow, sendTo } from '../bridge/server'
 import { getDb } from '../db'
@@ -94,7 +94,8 @@ export const printerHandlers = {
     answerData('mDNS发现失败', async () => (await vendorSdk).mdns.discoverPrinters(timeout)),
   'print:discoverVendorDevices': () =>
     answerData('发现厂商设备失败', async () => (await vendorSdk).discoverAllVendorDevices()),
-  'print:dispatch': (job: PrintJob) => answer('打印分发异常', () => dispatchPrintJob(getDb(), job)),
+  'print:dispatch': (job: PrintJob) =>
+    answer('打印分发异常', () => keepOpenWhile(dispatchPrintJob(getDb(), job))),
   'print:escposKitchen': (request: EscposRequest) => {
     console.log('收到 ESC/POS 厨房单打印请求')
     return answer('ESC/POS 打印厨房单失败', () =>
