@@ -31,8 +31,6 @@ export interface Connection {
   transaction<T>(work: () => T): T
   /** The first value that the pragma answers. */
   pragma(source: string): SqlValue | undefined
-  /** Copies the database as it is when the copy ends, in steps that let requests through. */
-  backup(path: string): Promise<void>
   /** The whole database as the bytes of its file. */
   serialize(): Buffer
   close(): void
@@ -184,9 +182,6 @@ export function openConnection(
     pragma(source) {
       trace?.(`PRAGMA ${source}`)
       return database.pragma(source, { simple: true }) as SqlValue | undefined
-    },
-    async backup(path) {
-      await database.backup(path)
     },
     serialize: () => database.serialize(),
     close() {

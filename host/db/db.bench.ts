@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -53,19 +53,19 @@ function sale(): GuardedStatement[] {
   ]
 }
 
-async function storeFile(name: string): Promise<string> {
+function storeFile(name: string): string {
   const file = join(folder, name)
   const db = migratedDatabase()
   db.exec(`INSERT INTO members (id, phone, balance) VALUES (1, '13800000000', 1000000);
     INSERT INTO dishes (id, name, price, stock)
       VALUES (1, 'a', 1, 1e9), (2, 'b', 1, 1e9), (3, 'c', 1, 1e9), (4, 'd', 1, 1e9)`)
-  await db.backup(file)
+  writeFileSync(file, db.serialize())
   db.close()
   return file
 }
 
-const db = openConnection(await storeFile('ours.db'))
-const bare = new Database(await storeFile('bare.db'))
+const db = openConnection(storeFile('ours.db'))
+const bare = new Database(storeFile('bare.db'))
 for (const pragma of ['journal_mode = WAL', 'foreign_keys = ON', 'synchronous = FULL']) {
   bare.pragma(pragma)
 }

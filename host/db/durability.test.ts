@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -42,7 +42,7 @@ test('killing the host loses no sale that was committed and leaves none half wri
     mkdirSync(join(dataDir, 'database'))
     const store = migratedDatabase()
     store.exec(`INSERT INTO dishes (id, name, price, stock) VALUES (1, '米饭', 10, ${STOCK})`)
-    await store.backup(file)
+    writeFileSync(file, store.serialize())
     store.close()
 
     const told: string[] = []

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { openTestStore } from '../../testing/database'
 import * as database from '.'
-import { quickCheck } from './quickCheck'
+import { quickCheck } from './snapshot'
 
 const lines: unknown[][] = []
 for (const method of ['log', 'error'] as const) {

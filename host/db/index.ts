@@ -4,10 +4,11 @@ import type { GuardedStatement, SqlParams } from '../../common/sql'
 import { userDataDir } from '../../shell/paths'
 import { messageOf } from '../bridge/reply'
 import { openConnection, type Connection, type Row, type RunResult } from './connection'
+import { writeDump } from './dump'
 import { initialAdminPassword } from './initialPasswords'
 import { runMigrationsOn } from './migrations'
 import { hasTable } from './migrations/helpers'
-import { quickCheck } from './quickCheck'
+import { copyDatabase, quickCheck } from './snapshot'
 import { runGuarded } from './transaction'
 
 export { runMigrationsOn }
@@ -22,6 +23,7 @@ export function getDbPath(): string {
 
 function opened(): Connection {
   if (!db) throw new Error('数据库未初始化')
+  if (!db.open) throw new Error('数据库已关闭，请重启应用')
   return db
 }
 
@@ -86,7 +88,7 @@ export const transaction = (statements: GuardedStatement[]): void =>
 /** Writes a checked, consistent copy of the running database. */
 export async function backup(path: string): Promise<string> {
   try {
-    await opened().backup(path)
+    await copyDatabase(opened().name, path)
     const answer = await quickCheck(path)
     if (answer !== 'ok') throw new Error(`备份完整性校验失败: ${answer}`)
     return path
@@ -95,6 +97,10 @@ export async function backup(path: string): Promise<string> {
     throw error
   }
 }
+
+/** Writes the running database as an SQL script. */
+export const dump = async (path: string, header: string[]): Promise<void> =>
+  writeDump(opened().name, path, header)
 
 export function close(): void {
   if (!db) return
