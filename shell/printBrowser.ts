@@ -63,16 +63,18 @@ function keptBrowser(): Promise<Browser> {
   return (kept = starting)
 }
 
+function dismiss(browser?: Promise<Browser>): void {
+  if (kept === browser) kept = undefined
+  void close(browser)
+}
+
 /** Makes a PDF of a document that carries its own page size, without running its scripts. */
 export async function renderPdf(html: string, signal?: AbortSignal): Promise<Uint8Array> {
   clearTimeout(idle)
   jobs += 1
   const browser = keptBrowser()
   // Whatever held up the job must not hold up the next one.
-  const giveUp = () => {
-    if (kept === browser) kept = undefined
-    void close(browser)
-  }
+  const giveUp = () => dismiss(browser)
   signal?.addEventListener('abort', giveUp)
   try {
     const page = await (await browser).newPage()
@@ -91,7 +93,7 @@ export async function renderPdf(html: string, signal?: AbortSignal): Promise<Uin
   } finally {
     signal?.removeEventListener('abort', giveUp)
     jobs -= 1
-    if (jobs === 0) idle = setTimeout(() => void close(kept), KEEP_IDLE).unref()
+    if (jobs === 0) idle = setTimeout(() => dismiss(kept), KEEP_IDLE).unref()
   }
 }
 
