@@ -43,15 +43,17 @@ async function start(visible = false): Promise<Browser> {
   return browser
 }
 
-const close = (browser?: Promise<Browser>) =>
-  browser?.then((started) => started.close()).catch(() => {})
-
 /** Starting a browser takes most of a print job's time, and an idle one takes memory. */
 const KEEP_IDLE = 5 * 60_000
 
 let kept: Promise<Browser> | undefined
 let jobs = 0
 let idle: NodeJS.Timeout | undefined
+
+function dismiss(browser?: Promise<Browser>): void {
+  if (kept === browser) kept = undefined
+  browser?.then((started) => started.close()).catch(() => {})
+}
 
 function keptBrowser(): Promise<Browser> {
   if (kept) return kept
@@ -63,9 +65,33 @@ function keptBrowser(): Promise<Browser> {
   return (kept = starting)
 }
 
-function dismiss(browser?: Promise<Browser>): void {
-  if (kept === browser) kept = undefined
-  void close(browser)
+/** A job that fails or is stopped takes its browser along, which must not hold up the next one. */
+async function workIn<T>(
+  starting: Promise<Browser>,
+  signal: AbortSignal | undefined,
+  work: (browser: Browser) => Promise<T>,
+): Promise<T> {
+  const giveUp = () => dismiss(starting)
+  signal?.addEventListener('abort', giveUp)
+  try {
+    const browser = await starting
+    let lose = () => {}
+    // Some calls would wait for good for the answer of a browser that has ended.
+    const lost = new Promise<never>((_, reject) => {
+      lose = () => reject(new Error('打印页面已关闭'))
+    })
+    browser.once('disconnected', lose)
+    try {
+      return await Promise.race([work(browser), lost])
+    } finally {
+      browser.off('disconnected', lose)
+    }
+  } catch (error) {
+    giveUp()
+    throw error
+  } finally {
+    signal?.removeEventListener('abort', giveUp)
+  }
 }
 
 /** Makes a PDF of a document that carries its own page size, without running its scripts. */
@@ -73,25 +99,20 @@ export async function renderPdf(html: string, signal?: AbortSignal): Promise<Uin
   clearTimeout(idle)
   jobs += 1
   const browser = keptBrowser()
-  // Whatever held up the job must not hold up the next one.
-  const giveUp = () => dismiss(browser)
-  signal?.addEventListener('abort', giveUp)
   try {
-    const page = await (await browser).newPage()
-    page.on('error', () => {
-      pageProcesses.emit('gone', { reason: 'crashed', exitCode: 1 })
-      giveUp()
+    return await workIn(browser, signal, async (started) => {
+      const page = await started.newPage()
+      page.on('error', () => {
+        pageProcesses.emit('gone', { reason: 'crashed', exitCode: 1 })
+        dismiss(browser)
+      })
+      await page.setJavaScriptEnabled(false)
+      await page.setContent(html)
+      const pdf = await page.pdf({ preferCSSPageSize: true, printBackground: true })
+      void page.close().catch(() => {})
+      return pdf
     })
-    await page.setJavaScriptEnabled(false)
-    await page.setContent(html)
-    const pdf = await page.pdf({ preferCSSPageSize: true, printBackground: true })
-    void page.close().catch(() => {})
-    return pdf
-  } catch (error) {
-    giveUp()
-    throw error
   } finally {
-    signal?.removeEventListener('abort', giveUp)
     jobs -= 1
     if (jobs === 0) idle = setTimeout(() => dismiss(kept), KEEP_IDLE).unref()
   }
@@ -101,15 +122,11 @@ export async function renderPdf(html: string, signal?: AbortSignal): Promise<Uin
 export async function printWithDialog(html: string, signal?: AbortSignal): Promise<void> {
   if (!hasDisplay()) throw new Error('没有显示器，无法打开打印对话框')
   const browser = start(true)
-  const end = () => void close(browser)
-  signal?.addEventListener('abort', end)
-  try {
-    const [page] = await (await browser).pages()
+  await workIn(browser, signal, async (started) => {
+    const [page] = await started.pages()
     await page.setJavaScriptEnabled(false)
     await page.setContent(html)
     await page.evaluate('print()')
-  } finally {
-    signal?.removeEventListener('abort', end)
-    await close(browser)
-  }
+  })
+  dismiss(browser)
 }
