@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import puppeteer, { type Browser, type Page } from 'puppeteer-core'
@@ -75,7 +76,8 @@ export async function startApplication(options: Options = {}): Promise<RunningAp
     const late = setTimeout(() => host.kill('SIGKILL'), 10_000)
     await exited
     clearTimeout(late)
-    if (!options.dataDir) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    // A browser whose host ended at once still writes for a moment.
+    if (!options.dataDir) await rm(folder, { recursive: true, force: true, maxRetries: 10 })
   }
   try {
     const portFile = join(folder, 'browser', 'DevToolsActivePort')

@@ -18,15 +18,11 @@ async function killPages(app: RunningApplication): Promise<void> {
   for (const { type, id } of processInfo) if (type === 'renderer') process.kill(id, 'SIGKILL')
 }
 
-/** The application that the ended one has started in its place. */
-const nextBrowser = ({ dataDir }: RunningApplication) =>
-  eventually(() => {
-    const portFile = readFileSync(join(dataDir, 'browser', 'DevToolsActivePort'), 'utf8')
-    const [port, path] = portFile.split('\n')
-    return puppeteer
-      .connect({ browserWSEndpoint: `ws://127.0.0.1:${port}${path}` })
-      .catch(() => undefined)
-  })
+/** Where the browser of this application, or of one that took its place, can be reached. */
+const browserAddress = ({ dataDir }: RunningApplication) => {
+  const file = join(dataDir, 'browser', 'DevToolsActivePort')
+  return `ws://127.0.0.1:${readFileSync(file, 'utf8').replace('\n', '')}`
+}
 
 test('a dead page leaves a log that is sent, and the application can start again', async () => {
   answerDialogs('重启应用')
@@ -35,6 +31,7 @@ test('a dead page leaves a log that is sent, and the application can start again
   const app = await startApplication({ env: { MENSARO_SERVICE_URL: service.url } })
   onTestFinished(app.stop)
 
+  const firstAddress = browserAddress(app)
   await killPages(app)
   expect(await app.exited).toBe(0)
   expect(app.output()).toContain('应用遇到了一个错误')
@@ -52,12 +49,16 @@ test('a dead page leaves a log that is sent, and the application can start again
   })
   expect(service.requests).toMatchObject([{ form: { 0: ['error_file', { file: name, text }] } }])
 
-  const browser = await nextBrowser(app)
+  const browser = await eventually(() => {
+    const browserWSEndpoint = browserAddress(app)
+    if (browserWSEndpoint === firstAddress) return
+    return puppeteer.connect({ browserWSEndpoint }).catch(() => undefined)
+  })
   await eventually(async () => (await browser.pages()).find((page) => page.url().includes('/ui/')))
   await browser.close()
   const log = join(app.dataDir, 'app.log')
   await eventually(() => readFileSync(log, 'utf8').includes('数据库连接已关闭'))
-})
+}, 60_000)
 
 test('the host survives a failure that nobody awaited, and ends after one that escaped', async () => {
   const failures = `
