@@ -34,6 +34,8 @@ function missingSystemPackages() {
   return [
     ...(findBrowser() ? [] : ['chromium']),
     ...(hasChineseFont() ? [] : ['fonts-noto-cjk']),
+    // Shows message boxes and file dialogs.
+    ...(onPath('yad') ? [] : ['yad']),
     ...(existsSync('node_modules/better-sqlite3/build') ? [] : tools),
   ]
 }

@@ -28,6 +28,8 @@ interface Command {
   program: string
   args: string[]
   env?: NodeJS.ProcessEnv
+  /** What the program says by its exit code instead. */
+  answers?: string[]
 }
 
 // The first window of a process that was started hidden stays hidden, so an invisible one goes
@@ -97,24 +99,21 @@ function boxCommand(box: MessageBox): Command | undefined {
         defaultButton: input.defaultId + 1, withIcon: input.icon }).buttonReturned`,
       { title, text, buttons, defaultId, icon: type === 'error' ? 'stop' : 'note' },
     )
-  const zenity = onPath('zenity')
-  if (zenity)
+  const yad = onPath('yad')
+  if (yad)
     return {
-      program: zenity,
+      program: yad,
       args: [
-        '--question',
-        '--no-markup',
-        '--switch',
         `--title=${title}`,
         `--text=${text}`,
-        ...buttons.map((button) => `--extra-button=${button}`),
+        '--no-markup',
+        `--image=dialog-${type}`,
+        '--on-top',
+        '--center',
+        '--width=480',
+        ...buttons.map((button, index) => `--button=${button}:${index}`),
       ],
-    }
-  const xmessage = onPath('xmessage')
-  if (xmessage)
-    return {
-      program: xmessage,
-      args: ['-center', '-print', '-buttons', buttons.join(','), `${title}\n\n${text}`],
+      answers: buttons,
     }
 }
 
@@ -152,14 +151,20 @@ function fileCommand(kind: 'Open' | 'Save', options: FileDialog): Command | unde
       { kind, title, folder, name, types: extensions.includes('*') ? [] : extensions },
     )
   }
-  const zenity = onPath('zenity')
-  if (zenity)
+  const yad = onPath('yad')
+  if (yad)
     return {
-      program: zenity,
+      program: yad,
       args: [
-        '--file-selection',
-        ...(kind === 'Save' ? ['--save', '--confirm-overwrite'] : []),
+        '--file',
+        ...(kind === 'Save' ? ['--save', '--confirm-overwrite=文件已存在，要替换吗？'] : []),
         `--title=${title}`,
+        '--on-top',
+        '--center',
+        '--button=取消:1',
+        '--button=确定:0',
+        '--width=800',
+        '--height=560',
         `--filename=${folder ? join(folder, '/', name) : name}`,
         ...patterns.map(({ label, globs }) => `--file-filter=${label} | ${globs.join(' ')}`),
       ],
@@ -185,16 +190,16 @@ function answerWithoutDisplay(...lines: (string | undefined)[]): string {
 
 const onScreen = () => hasDisplay() && !process.env.MENSARO_DIALOG_ANSWERS
 
-// zenity and xmessage end with a small code of their own when nothing, or a later button, was chosen.
-const choseNothing = (code: unknown) =>
-  process.platform === 'linux' && typeof code === 'number' && code < 126
+// yad ends with a code of its own for every button, and for a dialog that was dismissed.
+const isAnswer = (code: unknown) =>
+  process.platform === 'linux' && typeof code === 'number' && code !== 126 && code !== 127
 
-function show({ program, args, env }: Command): Promise<string> {
+function show({ program, args, env, answers }: Command): Promise<string> {
   return new Promise((resolve, reject) => {
     const child = execFile(program, args, { env, windowsHide: true }, (error, stdout, stderr) => {
       process.off('exit', close)
-      if (error && !choseNothing(error.code)) reject(new Error(stderr.trim() || error.message))
-      else resolve(stdout.trim())
+      if (error && !isAnswer(error.code)) reject(new Error(stderr.trim() || error.message))
+      else resolve(answers ? (answers[Number(error?.code ?? 0)] ?? '') : stdout.trim())
     })
     const close = () => child.kill()
     process.once('exit', close)
@@ -212,7 +217,7 @@ export function showErrorBox(title: string, detail: string): void {
   const { program, args, env } = command
   const { error, status, stderr } = spawnSync(program, args, { env, windowsHide: true })
   if (error) throw error
-  if (status && !choseNothing(status)) throw new Error(String(stderr).trim())
+  if (status && !isAnswer(status)) throw new Error(String(stderr).trim())
 }
 
 /** The index of the chosen button. */
@@ -228,7 +233,7 @@ export async function showMessageBox(box: MessageBox): Promise<number> {
 async function chooseFile(kind: 'Open' | 'Save', options: FileDialog): Promise<string> {
   if (!onScreen()) return answerWithoutDisplay(options.title, options.defaultPath)
   const command = fileCommand(kind, options)
-  if (!command) throw new Error('无法打开文件对话框，请先安装 zenity')
+  if (!command) throw new Error('无法打开文件对话框，请先安装 yad')
   return show(command)
 }
 
