@@ -11,6 +11,7 @@ import { serveBridge } from './bridge/server'
 import * as database from './db'
 import { handlers } from './ipc'
 import { notices } from './ipc/app'
+import { checkPrintRecords } from './ipc/print-history'
 import { setupErrorHandlers } from './services/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/errorLogUpload'
 import { withTimeout } from './utils/timeout'
@@ -32,6 +33,7 @@ async function start(): Promise<void> {
   debugLog('[Init] Initializing database...')
   database.init()
   debugLog('[Init] Database initialized successfully')
+  checkPrintRecords()
   void initAutoLaunch()
   await createWindow()
   started = true

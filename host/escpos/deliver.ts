@@ -1,4 +1,4 @@
-import { messageOf } from '../bridge/reply'
+import { messageOf } from '../../common/error'
 import { inTurn } from '../services/printQueues'
 import { createLogger } from '../utils/log'
 import { withTimeout } from '../utils/timeout'

@@ -1,5 +1,5 @@
 import type { SerialPort } from 'serialport'
-import { messageOf } from '../bridge/reply'
+import { messageOf } from '../../common/error'
 import { createLogger } from '../utils/log'
 import type { Device } from './device'
 

@@ -1,6 +1,6 @@
 /// <reference types="w3c-web-usb" />
 import type { WebUSB } from 'usb'
-import { messageOf } from '../bridge/reply'
+import { messageOf } from '../../common/error'
 import { createLogger } from '../utils/log'
 import { withTimeout } from '../utils/timeout'
 import type { Device } from './device'

@@ -1,7 +1,7 @@
+import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import type { SqlValue } from '../../common/sql'
 import { formatLocalDate, formatLocalDateTime } from '../../common/time'
-import { messageOf } from '../bridge/reply'
 import { getDb, runMigrationsOn } from '../db'
 import type { Connection } from '../db/connection'
 import { up as createRecords } from '../db/migrations/005_add_print_history'
@@ -371,6 +371,24 @@ function diagnoseDatabase(db: Connection) {
         .all<{ id: Id; name: string; executed_at: string }>()
     : ['migrations 表不存在']
   return { tables, migrations, dbPath: db.name }
+}
+
+/** Notes at the start whether the records are there, for whoever looks into a store's log. */
+export function checkPrintRecords(): void {
+  try {
+    const db = getDb()
+    const { tables } = diagnoseDatabase(db)
+    console.log('[打印管理] 数据库表检查:')
+    for (const table of ['print_history', 'printer_status', 'print_queue']) {
+      console.log(`[打印管理]   ${table}: ${tables.includes(table) ? '✓ 存在' : '✗ 不存在'}`)
+    }
+    const recorded = db
+      .prepare('SELECT executed_at FROM migrations WHERE name = ?')
+      .get<{ executed_at: string }>(RECORDS_MIGRATION)
+    console.log(`[打印管理]   ${RECORDS_MIGRATION}: ${recorded?.executed_at ?? '✗ 未记录'}`)
+  } catch (error) {
+    console.error('[打印管理] 表检查失败:', error)
+  }
 }
 
 function rebuildDatabase(db: Connection) {

@@ -1,6 +1,6 @@
+import { messageOf } from '../../common/error'
 import { listSystemPrinters } from '../../shell/printing'
 import { keepOpenWhile, openWindows } from '../../shell/windows'
-import { messageOf } from '../bridge/reply'
 import { callingWindow, sendTo } from '../bridge/server'
 import { getDb } from '../db'
 import type { PrinterConfig } from '../escpos/config'

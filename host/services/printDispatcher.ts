@@ -1,4 +1,4 @@
-import { messageOf } from '../bridge/reply'
+import { messageOf } from '../../common/error'
 import type { Connection } from '../db/connection'
 import { buildPrinterConfigFromRow, readRecord, type PrinterRow } from '../escpos/config'
 import { noticeLines, printKitchen, printLines, printReceipt } from '../escpos/documents'

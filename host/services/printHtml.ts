@@ -1,5 +1,5 @@
+import { messageOf } from '../../common/error'
 import { listSystemPrinters, printHtml, type PrintJob } from '../../shell/printing'
-import { messageOf } from '../bridge/reply'
 import { getPrintTimeout, parsePaperSizeInMicrons, type PageSize } from '../utils/printer-utils'
 
 export interface PagePrintRequest {

@@ -1,6 +1,6 @@
+import { messageOf } from '../../common/error'
 import { listSystemPrinters } from '../../shell/printing'
 import { hasPrinterInventory, readPrinterInventory } from '../../shell/windowsPrinters'
-import { messageOf } from '../bridge/reply'
 import { loadSerial } from '../escpos/serial'
 import { getUSBPrinters, loadUsb } from '../escpos/usb'
 import type { DeviceLog } from '../utils/deviceLog'

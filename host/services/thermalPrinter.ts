@@ -1,6 +1,6 @@
+import { messageOf } from '../../common/error'
 import { escapeHtml } from '../../common/html'
 import { formatSlashDateTime } from '../../common/time'
-import { messageOf } from '../bridge/reply'
 import type { PrinterConfig } from '../escpos/config'
 import { deliver } from '../escpos/deliver'
 import { Ticket } from '../escpos/ticket'

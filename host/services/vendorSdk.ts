@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { messageOf } from '../../common/error'
 import { appDir } from '../../shell/build'
-import { messageOf } from '../bridge/reply'
 
 /** A printer maker's own module, which a store may have in the folder `vendor-sdk`. */
 export interface VendorSDKManager {
