@@ -6,6 +6,7 @@ import { acceptDownloads } from '../shell/downloads'
 import { becomeOnlyHost } from '../shell/instance'
 import { servePages } from '../shell/pages'
 import { workDone } from '../shell/windows'
+import { initAutoBackup, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
 import { serveBridge } from './bridge/server'
 import * as database from './db'
@@ -35,6 +36,7 @@ async function start(): Promise<void> {
   debugLog('[Init] Database initialized successfully')
   checkPrintRecords()
   void initAutoLaunch()
+  debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
   await createWindow()
   started = true
   console.log(
@@ -53,6 +55,7 @@ async function shutDown(): Promise<void> {
   await closeBrowser()
   await withTimeout(workDone(), LAST_PRINT_WITHIN, '关闭前的打印').catch(console.warn)
   stopPeriodicErrorLogUpload()
+  stopAutoBackup()
   database.close()
   process.exit(0)
 }

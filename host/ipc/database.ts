@@ -1,10 +1,9 @@
-import { mkdirSync, statSync } from 'node:fs'
-import { resolve, sep } from 'node:path'
+import { statSync } from 'node:fs'
 import type { GuardedStatement, SqlParams } from '../../common/sql'
 import { getTodayLocalDate } from '../../common/time'
-import { userDataDir } from '../../shell/paths'
 import type { Reply } from '../bridge/reply'
 import { backup, get, getDb, getDbPath, query, run, transaction } from '../db'
+import { getBackupDir, isPathSafe } from '../utils/backupFiles'
 import { answer, answerData } from './answer'
 
 interface QueryRequest {
@@ -67,11 +66,7 @@ function databaseInfo() {
 }
 
 async function copyDatabase(path: string): Promise<Reply> {
-  const folder = resolve(userDataDir(), 'backups')
-  if (!resolve(path).startsWith(folder + sep)) {
-    return { success: false, error: '无效的备份文件路径' }
-  }
-  mkdirSync(folder, { recursive: true })
+  if (!isPathSafe(path, getBackupDir())) return { success: false, error: '无效的备份文件路径' }
   await backup(path)
   return { success: true }
 }

@@ -1,0 +1,186 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  utimesSync,
+  writeFileSync,
+  copyFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTestStore } from '../testing/database'
+import {
+  calculateNextRun,
+  getConfig,
+  initAutoBackup,
+  stopAutoBackup,
+  updateConfig,
+  type AutoBackupConfig,
+} from './autoBackup'
+import { backupHandlers as channels } from './ipc/backup'
+
+for (const method of ['log', 'info', 'warn', 'error'] as const) {
+  vi.spyOn(console, method).mockImplementation(() => {})
+}
+
+let store: ReturnType<typeof openTestStore>
+let folder: string
+beforeEach(() => {
+  store = openTestStore()
+  folder = join(store.dataDir, 'backups')
+  mkdirSync(folder)
+  initAutoBackup()
+})
+afterEach(() => {
+  stopAutoBackup()
+  vi.useRealTimers()
+  store.remove()
+})
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+
+test.each([
+  // 2026-01-07 is a Wednesday.
+  ['01:59:30', '02:00', undefined, 60_000],
+  ['02:00:00', '02:00', undefined, DAY],
+  ['01:00:00', ':30', undefined, 23.5 * HOUR],
+  ['01:00:00', '24:00', undefined, HOUR],
+  ['01:00:00', 'abc', undefined, HOUR],
+  ['10:00:00', '03:00', 3, 7 * DAY - 7 * HOUR],
+  ['23:00:00', '03:00', 4, 4 * HOUR],
+  ['01:00:00', '25:00', 3, HOUR],
+  ['12:00:00', '12:00', 0, 4 * DAY],
+])('at %s, the run for %s on weekday %s is %s ms ahead', (now, time, weekday, delay) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`2026-01-07T${now}`) })
+  expect(calculateNextRun(time, weekday)).toBe(delay)
+})
+
+const config: AutoBackupConfig = {
+  enabled: true,
+  dailyEnabled: true,
+  dailyTime: '02:00',
+  weeklyEnabled: false,
+  weeklyDay: 3,
+  weeklyTime: '04:00',
+  retentionDays: 30,
+  maxBackups: 5,
+}
+const save = (key: string, value: string | null) =>
+  store.db
+    .prepare(
+      `INSERT INTO settings (key, value) VALUES (?, ?)
+      ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
+    )
+    .run(key, value)
+
+test('settings are kept; missing ones read as their defaults, and broken numbers as none', () => {
+  expect(getConfig()).toMatchObject({ enabled: false, dailyEnabled: true, maxBackups: 100 })
+  expect(updateConfig(config)).toEqual({ success: true, config })
+  expect(initAutoBackup().message).toBe('自动备份已启动')
+  expect(getConfig()).toEqual(config)
+
+  save('auto_backup_enabled', '1')
+  save('auto_backup_weekly_day', null)
+  save('auto_backup_retention_days', ' 7.5天')
+  save('auto_backup_max_count', 'many')
+  expect(initAutoBackup().message).toBe('自动备份未启用')
+  expect(getConfig()).toEqual({
+    ...config,
+    enabled: false,
+    weeklyDay: 0,
+    retentionDays: 7,
+    maxBackups: null,
+  })
+
+  store.db.exec('PRAGMA query_only = ON')
+  expect(updateConfig(config)).toEqual({ success: false, error: '保存配置失败' })
+  expect(getConfig().enabled).toBe(false)
+})
+
+/** Backup files by name and age in days; those of 'good' are databases in order. */
+function place(files: [name: string, age: number, good?: 'good'][]): void {
+  for (const [name, age, good] of files) {
+    const path = join(folder, name)
+    if (good) copyFileSync(store.db.name, path)
+    else writeFileSync(path, 'x'.repeat(1024 * 1024))
+    const time = new Date(Date.now() - age * DAY)
+    utimesSync(path, time, time)
+  }
+}
+
+test('a clean-up on request deletes by age, then by number, and only automatic backups', () => {
+  updateConfig({ ...config, maxBackups: 2 })
+  place([
+    ['A_daily_1.db', 1],
+    ['A_weekly_2.sql', 2],
+    ['A_auto_3.db', 3],
+    ['A_daily_31.db', 31],
+    ['A_manual_40.db', 40],
+    ['A_恢复前备份_50.db', 50],
+    ['A_daily_60.txt', 60],
+  ])
+  expect(channels['autoBackup:getStats']().data).toMatchObject({
+    totalCount: 6,
+    totalSize: '6.00',
+    dailyCount: 2,
+    weeklyCount: 1,
+    manualCount: 2,
+    latestBackup: { fileName: 'A_daily_1.db', size: '1.00' },
+  })
+  expect(channels['autoBackup:cleanup']()).toEqual({
+    success: true,
+    deletedCount: 2,
+    deletedSize: '2.00',
+  })
+  expect(readdirSync(folder).sort()).toEqual(
+    [
+      'A_daily_1.db',
+      'A_daily_60.txt',
+      'A_manual_40.db',
+      'A_weekly_2.sql',
+      'A_恢复前备份_50.db',
+    ].sort(),
+  )
+})
+
+test('a limit that is no number deletes nothing, and the other one still holds', () => {
+  const files: [string, number][] = [
+    ['A_daily_1.db', 1],
+    ['A_daily_31.db', 31],
+  ]
+  place(files)
+  updateConfig({ ...config, retentionDays: null, maxBackups: Number.NaN })
+  expect(channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 0 })
+  updateConfig({ ...config, maxBackups: null })
+  expect(channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
+  updateConfig({ ...config, retentionDays: null, maxBackups: 0 })
+  expect(channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
+})
+
+test('a clean-up by itself leaves the newest backup that is in order', async () => {
+  updateConfig({ ...config, maxBackups: 1 })
+  place([
+    ['A_daily_1.db', 1],
+    ['A_daily_35.db', 35, 'good'],
+    ['A_daily_36.db', 36, 'good'],
+  ])
+  writeFileSync(join(folder, 'A_daily_0.db'), '')
+  initAutoBackup()
+  await vi.waitFor(() => expect(existsSync(join(folder, 'A_daily_36.db'))).toBe(false), 5000)
+  expect(readdirSync(folder).sort()).toEqual(['A_daily_0.db', 'A_daily_35.db'])
+})
+
+test('the daily run makes a backup, and goes by the settings of that moment afterwards', async () => {
+  store.db.exec("UPDATE settings SET value = 'A/B:店' WHERE key = 'store_name'")
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: new Date(2026, 0, 7, 1) })
+  updateConfig(config)
+  const made = () => readdirSync(folder).filter((name) => name.endsWith('.db'))
+  vi.advanceTimersByTime(HOUR)
+  await vi.waitUntil(() => vi.getTimerCount() === 1, 5000)
+  expect(made()).toEqual([expect.stringMatching(/^A_B_店_v[\d.]+_daily_20260107_020000_\d+\.db$/)])
+  vi.advanceTimersByTime(DAY - 1000)
+  expect(vi.getTimerCount()).toBe(1)
+  updateConfig({ ...config, enabled: false })
+  expect(vi.getTimerCount()).toBe(0)
+})

@@ -1,0 +1,73 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openTestStore } from '../../testing/database'
+import { answerDialogs } from '../../testing/dialogs'
+import { backupHandlers as channels } from './backup'
+
+for (const method of ['log', 'info', 'warn', 'error'] as const) {
+  vi.spyOn(console, method).mockImplementation(() => {})
+}
+
+let store: ReturnType<typeof openTestStore>
+let elsewhere: string
+beforeAll(() => {
+  store = openTestStore()
+  elsewhere = join(store.dataDir, 'copy.db')
+})
+afterAll(() => store.remove())
+
+test('backups are made, listed, exported, imported and deleted', async () => {
+  const made = await channels['backup:create']()
+  expect(made).toMatchObject({
+    success: true,
+    message: '备份成功',
+    data: { storeName: '我的餐厅' },
+  })
+  const { fileName, filePath } = made.data!
+  expect(fileName).toMatch(/^我的餐厅_v[\d.]+_\d{8}_\d{6}_\d{13}\.db$/)
+
+  answerDialogs(elsewhere, elsewhere)
+  expect(await channels['backup:export'](filePath)).toMatchObject({
+    message: '导出成功',
+    data: { filePath: elsewhere, fileName: 'copy.db', fileSize: made.data!.size },
+  })
+  expect(readFileSync(elsewhere).equals(readFileSync(filePath))).toBe(true)
+
+  const imported = await channels['backup:import']()
+  expect(imported.data).toMatchObject({
+    fileName: expect.stringMatching(/^我的餐厅_v[\d.]+_导入_\d{8}_\d{6}_\d{13}_copy\.db$/),
+    formatLabel: '快速备份',
+  })
+
+  writeFileSync(join(store.dataDir, 'backups', 'notes.txt'), '')
+  expect(channels['backup:list']().data.map((backup) => backup.fileName)).toEqual([
+    imported.data!.fileName,
+    fileName,
+  ])
+  expect(await channels['backup:delete'](filePath)).toMatchObject({
+    message: '删除成功',
+    data: { fileName },
+  })
+  expect(existsSync(filePath)).toBe(false)
+})
+
+test('files outside the backup folder are neither deleted nor exported', async () => {
+  writeFileSync(elsewhere, '')
+  for (const [reply, error] of [
+    [channels['backup:delete'](elsewhere), 'INVALID_PATH'],
+    [channels['backup:delete'](`${elsewhere}x`), 'FILE_NOT_FOUND'],
+    [channels['backup:delete'](join(store.dataDir, 'backups')), 'UNKNOWN_ERROR'],
+    [channels['backup:export'](store.db.name), 'INVALID_PATH'],
+  ] as const) {
+    expect(await reply).toMatchObject({ success: false, error })
+  }
+  expect(existsSync(elsewhere)).toBe(true)
+  for (const [chosen, error] of [
+    [null, 'CANCELLED'],
+    [elsewhere, 'FILE_EMPTY'],
+  ] as const) {
+    answerDialogs(chosen)
+    expect(await channels['backup:import']()).toMatchObject({ success: false, error })
+  }
+})

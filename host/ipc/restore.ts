@@ -1,0 +1,126 @@
+import { closeSync, createReadStream, existsSync, openSync, readSync, statSync } from 'node:fs'
+import { basename } from 'node:path'
+import { getDbPath } from '../db'
+import {
+  checkDraft,
+  closeStore,
+  copyToDraft,
+  installDraft,
+  loadIntoDraft,
+  makeSafetyCopy,
+  removeDraft,
+  upgradeDraft,
+} from '../db/restore'
+import { getSystemInfo, megabytes, newBackupPath } from '../utils/backupFiles'
+import { check, checkInBackupDir, isReadable, isWritable, step } from './backupReply'
+
+function checkBackup(path: string): void {
+  checkInBackupDir(path)
+  check(existsSync(path), 'BACKUP_FILE_NOT_FOUND', '备份文件不存在，请检查文件路径')
+  check(isReadable(path), 'BACKUP_FILE_NOT_READABLE', '备份文件无法读取，请检查文件权限')
+}
+
+const checkContent = (hasContent: boolean) =>
+  check(hasContent, 'BACKUP_FILE_EMPTY', '备份文件为空，无法恢复')
+
+function isValidSqliteFile(path: string): boolean {
+  const start = Buffer.alloc(16)
+  try {
+    const file = openSync(path, 'r')
+    try {
+      readSync(file, start)
+    } finally {
+      closeSync(file)
+    }
+  } catch {
+    return false
+  }
+  return start.toString('latin1') === 'SQLite format 3\0'
+}
+
+async function hasText(path: string): Promise<boolean> {
+  for await (const text of createReadStream(path, 'utf8')) if (/\S/.test(text)) return true
+  return false
+}
+
+async function copyStoreAside() {
+  const autoBackupPath = newBackupPath(getSystemInfo(), '.db', '恢复前备份')
+  await step(
+    'PRE_RESTORE_BACKUP_FAILED',
+    '恢复前备份失败: {reason}。为保证数据安全，恢复操作已取消',
+    () => makeSafetyCopy(autoBackupPath),
+    { destination: autoBackupPath },
+  )
+  return { autoBackupPath, autoBackupName: basename(autoBackupPath) }
+}
+
+const notWritable = [
+  'CURRENT_DB_NOT_WRITABLE',
+  '当前数据库无法写入，请关闭所有使用数据库的窗口后重试',
+] as const
+
+export async function restore(path: string) {
+  checkBackup(path)
+  const { size } = statSync(path)
+  checkContent(size > 0)
+  check(
+    isValidSqliteFile(path),
+    'BACKUP_NOT_SQLITE',
+    '所选文件不是有效的 SQLite 数据库，恢复已取消',
+  )
+  check(existsSync(getDbPath()), 'CURRENT_DB_NOT_FOUND', '当前数据库文件不存在')
+  check(isWritable(getDbPath()), ...notWritable)
+
+  const safetyCopy = await copyStoreAside()
+  await step(...notWritable, closeStore)
+  const orKeepOld = (work: () => void | Promise<void>) =>
+    step(
+      'RESTORE_FAILED_ROLLBACK_SUCCESS',
+      '数据恢复失败: {reason}。已自动回滚到恢复前状态',
+      work,
+      { source: path },
+    )
+  try {
+    await orKeepOld(() => copyToDraft(path))
+    await step(
+      'RESTORE_CORRUPT_ROLLBACK_SUCCESS',
+      '备份文件内容损坏（完整性校验未通过），已自动回滚到恢复前状态',
+      checkDraft,
+    )
+    await orKeepOld(upgradeDraft)
+    await orKeepOld(installDraft)
+  } finally {
+    await removeDraft().catch(console.warn)
+  }
+  return {
+    message: '数据恢复成功，请重启应用使更改生效',
+    data: { restoredFrom: basename(path), restoredSize: megabytes(size), ...safetyCopy },
+  }
+}
+
+export async function restoreSql(path: string) {
+  checkBackup(path)
+  checkContent(await hasText(path))
+
+  const safetyCopy = existsSync(getDbPath()) ? await copyStoreAside() : undefined
+  const orKeepOld = (work: () => Promise<void>) =>
+    step('DELETE_DB_FAILED', '删除现有数据库失败: {reason}', work)
+  await orKeepOld(closeStore)
+  try {
+    await step(
+      'SQL_EXEC_FAILED',
+      'SQL执行或结构追平失败: {reason}。已自动回滚到恢复前状态',
+      async () => {
+        await loadIntoDraft(path)
+        await checkDraft()
+      },
+    )
+    await orKeepOld(installDraft)
+  } finally {
+    await removeDraft().catch(console.warn)
+  }
+  return {
+    message: '数据恢复成功，数据库结构已自动追平到当前版本，请重启应用使更改生效',
+    data: { restoredFrom: basename(path), ...safetyCopy },
+  }
+}

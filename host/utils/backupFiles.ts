@@ -1,0 +1,71 @@
+import { mkdirSync, readdirSync, statSync } from 'node:fs'
+import { join, resolve, sep } from 'node:path'
+import { formatLocalDateTime } from '../../common/time'
+import { appVersion } from '../../shell/build'
+import { userDataDir } from '../../shell/paths'
+import { get } from '../db'
+
+export function getBackupDir(): string {
+  const folder = join(userDataDir(), 'backups')
+  mkdirSync(folder, { recursive: true })
+  return folder
+}
+
+/** Whether a path that came from a page is the folder itself or lies in it. */
+export function isPathSafe(target: string | undefined, base: string): boolean {
+  if (!target || !base) return false
+  const [path, folder] = [resolve(target), resolve(base)]
+  return path === folder || path.startsWith(folder + sep)
+}
+
+export const megabytes = (bytes: number): string => (bytes / 1048576).toFixed(2)
+
+// Line breaks too: they would also end the comment that names the store in a dump.
+const inFileName = (text: string) => text.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_')
+
+/** The store's name, fit for file names, and the application's version. */
+export function getSystemInfo(): { storeName: string; version: string } {
+  let name: string | null | undefined
+  try {
+    name = get<{ value: string | null }>(
+      "SELECT value FROM settings WHERE key = 'store_name'",
+    )?.value
+  } catch (error) {
+    console.error('获取系统信息失败:', error)
+  }
+  return { storeName: inFileName(name || 'Lumeno餐饮管理系统'), version: appVersion }
+}
+
+const formatDateTime = (date: Date) =>
+  formatLocalDateTime(date).replace(/[-:]/g, '').replace(' ', '_')
+
+/** A path for a new backup; the clean-up and the statistics go by the kind in its name. */
+export function newBackupPath(
+  { storeName, version }: ReturnType<typeof getSystemInfo>,
+  ending: string,
+  kind?: string,
+): string {
+  const now = new Date()
+  const parts = [storeName, `v${version}`, kind && inFileName(kind), formatDateTime(now)]
+  return join(getBackupDir(), `${parts.filter(Boolean).join('_')}_${now.getTime()}${ending}`)
+}
+
+export interface BackupFile {
+  fileName: string
+  filePath: string
+  size: number
+  modified: Date
+}
+
+/** The files that count as backups, newest first. */
+export function listBackups(): BackupFile[] {
+  const folder = getBackupDir()
+  const files: BackupFile[] = []
+  for (const fileName of readdirSync(folder)) {
+    if (!/\.(db|sql)$/.test(fileName)) continue
+    const filePath = join(folder, fileName)
+    const stats = statSync(filePath, { throwIfNoEntry: false })
+    if (stats) files.push({ fileName, filePath, size: stats.size, modified: stats.mtime })
+  }
+  return files.sort((a, b) => b.modified.getTime() - a.modified.getTime())
+}
