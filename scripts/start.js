@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from './build.js'
+import { followNpm } from './follow-npm.js'
 import { install } from './install.js'
 
 // A start at log-in comes from anywhere.
@@ -16,5 +17,6 @@ if (process.argv.includes('--background')) {
 
 install()
 build()
+followNpm()
 process.setSourceMapsEnabled(true)
 await import(new URL('../dist/host/main.js', import.meta.url).href)

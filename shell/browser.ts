@@ -209,6 +209,7 @@ function receiveFromBrowser(
     if (!opened) {
       // A page that waits for its start would hold up the one that opened it.
       send('Runtime.runIfWaitingForDebugger').catch(() => {})
+      if (targetInfo.url.startsWith('devtools:')) return
       send('Page.close').catch(() => {})
       browserEvents.emit('uninvited')
       return

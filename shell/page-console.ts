@@ -30,13 +30,21 @@ function textOf({ type, value, description, preview }: Protocol.Runtime.RemoteOb
   return type === 'string' ? value : (description ?? String(value))
 }
 
+/** Styles are for the browser's own console: a `%c` in the first text, and an argument for each. */
+function withoutStyles(args: Protocol.Runtime.RemoteObject[]): Protocol.Runtime.RemoteObject[] {
+  const [first, ...rest] = args
+  const parts = first?.type === 'string' ? (first.value as string).split('%c') : []
+  if (parts.length < 2) return args
+  return [{ ...first, value: parts.join('') }, ...rest.slice(parts.length - 1)]
+}
+
 /** Hands on what a page writes to its console, its uncaught errors included. */
 export function readConsole(page: Page, receive: (message: ConsoleMessage) => void): void {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const [frame] = stackTrace?.callFrames ?? []
     receive({
       level: levelOf(type),
-      text: args.map(textOf).join(' '),
+      text: withoutStyles(args).map(textOf).join(' '),
       ...(frame && { source: frame.url, line: frame.lineNumber + 1 }),
     })
     // The page would keep every logged object for as long as it lives.

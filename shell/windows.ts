@@ -188,6 +188,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     readConsole(this.page, (message) => this.emit('console', message))
   }
 
+  openDevTools(): void {
+    sendToBrowser('Target.openDevTools', { targetId: this.page.id }).catch(() => {})
+  }
+
   close(): void {
     sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
   }

@@ -75,6 +75,7 @@ export async function createWindow(): Promise<AppWindow> {
   window.on('loaded', () => {
     debugLog('[WebContents] did-finish-load')
     if (!window.isVisible) showMaximised()
+    if (fromDevServer) window.openDevTools()
     startPeriodicErrorLogUpload()
   })
   window.on('failed', ({ code, description, address, mainFrame }) => {
