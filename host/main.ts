@@ -25,6 +25,7 @@ async function makeReady(): Promise<void> {
   debugLog('[Init] Pages on port', port)
   usePagesPort(port)
   serveBridge(server, { requests: handlers, notices })
+  console.log('数据库 IPC 处理器已注册')
 }
 
 let started = false
