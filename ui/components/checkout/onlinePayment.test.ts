@@ -25,7 +25,7 @@ const gateway = {
   refusal: '',
   charge: {} as object,
   delay: 0,
-  push: (_: PaymentResult) => {},
+  push: (() => {}) as (result: PaymentResult) => void,
   set(orderNo: string, status: Status) {
     gateway.orders.get(orderNo)!.status = status
   },

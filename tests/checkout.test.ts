@@ -1,0 +1,255 @@
+import iconv from 'iconv-lite'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { eventually, startApplication, type RunningApplication } from '../testing/application'
+import { startFakePrinter } from '../testing/fakePrinter'
+import { addStaff, fill, signInAs } from '../testing/staff'
+
+type Printer = Awaited<ReturnType<typeof startFakePrinter>>
+
+let app: RunningApplication
+let till: Printer
+let kitchen: Printer
+
+const query = (sql: string) =>
+  app.page.evaluate(async (text) => {
+    const reply = await window.mensaro.db.query(text)
+    if (!reply.success) throw new Error(reply.error)
+    return reply.data
+  }, sql)
+
+const run = (...statements: string[]) =>
+  app.page.evaluate(async (list) => {
+    const reply = await window.mensaro.db.transaction(list.map((sql) => ({ sql })))
+    if (!reply.success) throw new Error(reply.error)
+  }, statements)
+
+beforeAll(async () => {
+  ;[till, kitchen] = await Promise.all([startFakePrinter(), startFakePrinter()])
+  app = await startApplication()
+  app.page.setDefaultTimeout(5000)
+  await addStaff(app.page)
+  const printer = (type: string, { config }: Printer) =>
+    `('${type}', '${type}', 1, 'escpos', 'network', '${JSON.stringify(config)}')`
+  await run(
+    `INSERT INTO dishes (id, name, price, stock_enabled, stock) VALUES
+       (901, '牛肉面', 28, 1, 5), (902, '清蒸鲈鱼', 68.5, 0, 0)`,
+    `INSERT INTO tables (id, number, capacity) VALUES (901, 'A01', 4)`,
+    `INSERT INTO members (id, phone, name, balance, balance_principal, balance_gift, points)
+     VALUES (901, '13800000001', '王芳', 200, 150, 50, 800)`,
+    `INSERT INTO coupons (id, name, type, discount_value, condition_amount)
+     VALUES (901, '满五十减十', 'cash', 10, 50)`,
+    `INSERT INTO member_coupons (id, member_id, coupon_id) VALUES (901, 901, 901)`,
+    `INSERT INTO printers (name, type, status, print_mode, connection_type, escpos_config)
+     VALUES ${printer('cashier', till)}, ${printer('kitchen', kitchen)}`,
+    `UPDATE settings SET value = 'true' WHERE key = 'auto_reduce_stock'`,
+    `UPDATE settings SET value = 'forbid' WHERE key = 'stock_shortage_action'`,
+  )
+})
+afterAll(async () => {
+  await app?.stop()
+  await Promise.all([till?.close(), kitchen?.close()])
+})
+
+beforeEach(async () => {
+  await signInAs(app.page, '收银员')
+  await app.page.evaluate(() => void (location.hash = '/cashier'))
+  await press('外带')
+})
+
+/** A dialog that is fading away still swallows what is meant for the page under it. */
+const uncovered = () =>
+  app.page.waitForFunction(() =>
+    [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
+  )
+async function press(text: string, within = 'main') {
+  if (within === 'main') await uncovered()
+  await app.page.locator(`${within} ::-p-text(${text})`).click()
+}
+const key = (...keys: Parameters<typeof app.page.keyboard.press>[0][]) =>
+  keys.reduce((done, each) => done.then(() => app.page.keyboard.press(each)), Promise.resolve())
+const says = (text: string) =>
+  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
+const due = (amount: string) =>
+  app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
+
+async function order(...dishes: string[]) {
+  await uncovered()
+  for (const dish of dishes) await press(dish, '.card')
+}
+
+async function openCheckout() {
+  await key('F10')
+  await app.page.waitForSelector('[aria-label="收银结账"]')
+}
+
+/** Answers the question for a receipt, after which the sale stands in the books. */
+async function paid({ printing = false } = {}) {
+  await says('结账成功！是否需要打印小票？')
+  const answer = printing ? 'el-button--primary' : 'el-button:not(.el-button--primary)'
+  await app.page.locator(`.el-message-box__btns .${answer}`).click()
+  await uncovered()
+  const [{ order_no }] = (await query('SELECT order_no FROM orders ORDER BY id DESC LIMIT 1')) as {
+    order_no: string
+  }[]
+  return order_no
+}
+
+const printed = async (printer: Printer, text: string) => {
+  const tickets = () => printer.jobs.map((job) => iconv.decode(job, 'gbk'))
+  return eventually(() => tickets().find((ticket) => ticket.includes(text)), text, 10_000)
+}
+
+test('a counter sale in cash reaches the books, the kitchen and the receipt', async () => {
+  await order('牛肉面', '牛肉面', '清蒸鲈鱼')
+  await due('124.50')
+  await openCheckout()
+  await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
+  await app.page.keyboard.type('200')
+  await key('Enter')
+  const orderNo = await paid({ printing: true })
+
+  expect(await query('SELECT * FROM orders')).toMatchObject([
+    {
+      original_amount: 124.5,
+      final_amount: 124.5,
+      pay_method: 'cash',
+      received_amount: 200,
+      change_amount: 75.5,
+      status: 'completed',
+      customer_no: 'A0001',
+    },
+  ])
+  expect(await query('SELECT * FROM order_items ORDER BY id')).toMatchObject([
+    { dish_name: '牛肉面', quantity: 2, subtotal: 56, stock_deducted: 2 },
+    { dish_name: '清蒸鲈鱼', quantity: 1, subtotal: 68.5, stock_deducted: 0 },
+  ])
+  expect(await query('SELECT * FROM payment_transactions')).toMatchObject([
+    { transaction_no: `PAY${orderNo}`, trade_type: 'pay', pay_method: 'cash', amount: 124.5 },
+  ])
+  expect(await query('SELECT stock FROM dishes WHERE id = 901')).toEqual([{ stock: 3 }])
+
+  expect(await printed(till, orderNo)).toContain('124.50')
+  expect(await printed(kitchen, orderNo)).toMatch(/牛肉面 x2[^]*清蒸鲈鱼 x1/)
+  await eventually(
+    async () =>
+      ((await query('SELECT status FROM print_history')) as { status: string }[]).every(
+        ({ status }) => status === 'success',
+      ),
+    'both tickets in the history',
+  )
+})
+
+test('a table orders, gets a discount and pays', async () => {
+  await press('堂食')
+  await press('选择桌台')
+  await press('A01', '.el-dialog')
+  await order('清蒸鲈鱼', '牛肉面')
+  await key('F12')
+  await says('下单成功')
+  expect(await query('SELECT status FROM tables')).toEqual([{ status: 1 }])
+
+  await key('F5')
+  await press('取单', '.el-table__row')
+  await due('96.50')
+  await key('F6')
+  await press('8.8折', '.el-dialog')
+  await press('确定', '.el-dialog__footer')
+  await due('84.92')
+  await openCheckout()
+  await press('银行卡', '.el-dialog')
+  await press('确认结账', '.el-dialog__footer')
+  await paid()
+
+  expect(await query(`SELECT * FROM orders WHERE table_id = 901`)).toMatchObject([
+    {
+      original_amount: 96.5,
+      discount_rate: 0.88,
+      discount_amount: 11.58,
+      final_amount: 84.92,
+      pay_method: 'card',
+      received_amount: 84.92,
+      status: 'completed',
+    },
+  ])
+  expect(await query('SELECT status FROM tables')).toEqual([{ status: 0 }])
+})
+
+test('a member pays from the balance, with a coupon and points', async () => {
+  await order('清蒸鲈鱼', '牛肉面')
+  await press('选择会员')
+  await fill(app.page, '输入姓名或手机号', '王芳')
+  await key('Enter')
+  await press('选择此会员', '.el-dialog')
+  await press('选择优惠券')
+  await press('满五十减十', '.el-select-dropdown')
+  await app.page.locator('.el-switch:has([aria-label="积分抵扣"])').click()
+  // 96.50 − 10 − 8 for 800 points
+  await due('78.50')
+  await openCheckout()
+  await says('会员余额：¥200.00，支付后余额：¥121.50')
+  await key('Enter')
+  const orderNo = await paid()
+
+  expect(await query('SELECT * FROM members')).toMatchObject([
+    { balance: 121.5, balance_gift: 0, balance_principal: 121.5, points: 78, total_consume: 78.5 },
+  ])
+  expect(await query('SELECT status FROM member_coupons')).toEqual([{ status: 1 }])
+  expect(await query(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)).toMatchObject([
+    { final_amount: 78.5, pay_method: 'balance', points_used: 800, points_deduction_amount: 8 },
+  ])
+})
+
+test('a dish that ran out meanwhile stops the sale, and says so', async () => {
+  await order('牛肉面')
+  await openCheckout()
+  await run('UPDATE dishes SET stock = 0 WHERE id = 901')
+  const before = await query('SELECT COUNT(*) AS count FROM orders')
+  await key('Enter')
+  await says('结账失败：「牛肉面」库存不足，无法结账')
+  expect(await query('SELECT COUNT(*) AS count FROM orders')).toEqual(before)
+  await press('取消', '.el-dialog__footer')
+  await press('清空')
+  await says('点菜单为空')
+})
+
+test('a shift is opened, and handed over with its cash counted', async () => {
+  await press('交接班')
+  await press('中班', '.el-dialog')
+  await press('开始班次', '.el-dialog')
+  await says('班次已开始')
+  await press('关闭', '.el-dialog__footer')
+  await order('清蒸鲈鱼')
+  await openCheckout()
+  await key('Enter')
+  await paid()
+
+  // The second in which the figures are taken is not yet part of them.
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await press('交接班')
+  await says('¥568.50')
+  const counted = await app.page.waitForSelector('.el-form-item ::-p-aria([role="spinbutton"])')
+  await counted!.click({ count: 3 })
+  await counted!.type('560')
+  await key('Tab')
+  await says('短缺')
+  await press('确认结束班次', '.el-dialog__footer')
+  await says('存在现金差异，请填写差异原因')
+  await app.page.locator('textarea[placeholder^="请说明现金差异原因"]').fill('找零出错')
+  await press('确认结束班次', '.el-dialog__footer')
+  await says('班次已结束')
+
+  expect(await query('SELECT * FROM shift_records')).toMatchObject([
+    {
+      shift_type: '中班',
+      status: 'closed',
+      order_count: 1,
+      total_amount: 68.5,
+      expected_cash: 568.5,
+      actual_cash: 560,
+      difference_amount: -8.5,
+    },
+  ])
+  await press('历史班次', '.el-dialog')
+  await press('详情', '.el-dialog')
+  await says('找零出错')
+})
