@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { formatLocalDateTime, formatSlashDateTime } from '../common/time'
 import { messageOf, type Reply } from './bridge/reply'
 import { backup, getDb, getDbPath } from './db'
-import { quickCheck } from './db/snapshot'
+import { isSound } from './db/snapshot'
 import {
   getSystemInfo,
   listBackups,
@@ -183,7 +183,7 @@ export function cleanupOldBackups(retentionDays: number | null, maxBackups: numb
 async function newestSoundBackup(): Promise<string | undefined> {
   for (const { filePath, size } of automaticBackups()) {
     // SQLite takes an empty file for a database in order.
-    if (size > 0 && (await quickCheck(filePath).catch(messageOf)) === 'ok') return filePath
+    if (size > 0 && (await isSound(filePath))) return filePath
   }
 }
 

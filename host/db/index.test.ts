@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { openTestStore } from '../../testing/database'
 import * as database from '.'
+import { openConnection } from './connection'
 import { quickCheck } from './snapshot'
 
 const lines: unknown[][] = []
@@ -60,16 +61,23 @@ test('no password hash reaches the log, and no bound value the log of statements
   for (const secret of [...hashes, 'bound value']) expect(logged()).not.toContain(secret)
 })
 
-test('a backup holds what was written while it was made, and a damaged file is found out', async () => {
-  database.run("INSERT INTO dish_tags (name, color) VALUES ('before', printf('%.*c', 900000, 'x'))")
+test('a backup shows one moment of a store that goes on selling, and damage is found out', async () => {
+  database.run("INSERT INTO dish_tags (name, color) VALUES ('x', printf('%.*c', 9000000, 'x'))")
   const copy = join(store.dataDir, 'copy.db')
-  const done = database.backup(copy)
-  database.run("INSERT INTO dish_tags (name) VALUES ('meanwhile')")
-  expect(await done).toBe(copy)
+  store.db.exec('CREATE TABLE sales (id); CREATE TABLE payments (id)')
+  const sale = ['sales', 'payments'].map((table) => ({ sql: `INSERT INTO ${table} VALUES (1)` }))
+  const selling = setInterval(() => database.transaction(sale))
+  expect(await database.backup(copy)).toBe(copy)
+  clearInterval(selling)
   expect(existsSync(`${copy}-wal`)).toBe(false)
+  const db = openConnection(copy)
+  const { sales, payments } = db
+    .prepare('SELECT (SELECT COUNT(*) FROM sales) AS sales, COUNT(*) AS payments FROM payments')
+    .get()!
+  expect(sales).toBe(payments)
+  db.close()
 
   const bytes = readFileSync(copy)
-  expect(bytes.includes('meanwhile')).toBe(true)
   writeFileSync(copy, bytes.fill(7, 8192, 40000))
   expect(await quickCheck(copy)).not.toBe('ok')
   writeFileSync(copy, 'no database at all, only some text')

@@ -1,11 +1,11 @@
 import { existsSync, renameSync } from 'node:fs'
 import { chmod, copyFile, open, rm } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { backup, close, getDb, getDbPath } from '.'
+import { close, get, getDb, getDbPath } from '.'
 import { openConnection, type Connection } from './connection'
 import { loadDump } from './dump'
 import { runMigrationsOn } from './migrations'
-import { quickCheck } from './snapshot'
+import { copyDatabase, isSound } from './snapshot'
 
 /*
  * The database that takes the store's place is built beside it, as a draft, and renamed over it
@@ -18,11 +18,14 @@ const allowWriting = (db: Connection) => db.pragma('query_only = OFF')
 
 /** Copies the store aside. It takes no more sales from here on: the copy would not have them. */
 export async function makeSafetyCopy(path: string): Promise<void> {
+  if (get<{ query_only: number }>('PRAGMA query_only')!.query_only)
+    throw new Error('正在恢复其他备份')
   const db = getDb()
-  if (db.pragma('query_only')) throw new Error('正在恢复其他备份')
   db.pragma('query_only = ON')
   try {
-    await backup(path)
+    await copyDatabase(db.name, path)
+    // The copy of a damaged store is damaged too, and such a store needs its restore most.
+    if (!(await isSound(path)) && (await isSound(db.name))) throw new Error('备份完整性校验失败')
   } catch (error) {
     allowWriting(db)
     throw error
@@ -63,8 +66,7 @@ export async function copyToDraft(snapshot: string): Promise<void> {
 }
 
 export async function checkDraft(): Promise<void> {
-  const answer = await quickCheck(draft())
-  if (answer !== 'ok') throw new Error(answer)
+  if (!(await isSound(draft()))) throw new Error('完整性校验未通过')
 }
 
 /** A database that cannot be brought up to date would keep the application from starting. */
@@ -98,7 +100,7 @@ export async function installDraft(): Promise<void> {
   } finally {
     await file.close()
   }
-  // Started a second time meanwhile, the application would mix its log with the new file.
+  // Whoever opened the closed store meanwhile would mix its log with the new file.
   if (existsSync(`${getDbPath()}-wal`)) throw new Error('数据库正被其他程序使用')
   renameSync(draft(), getDbPath())
 }

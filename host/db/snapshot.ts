@@ -59,3 +59,10 @@ export async function quickCheck(file: string): Promise<string> {
     for (const path of companions) rmSync(path, { force: true })
   }
 }
+
+/** Whether the file is a database in order. */
+export const isSound = (file: string): Promise<boolean> =>
+  quickCheck(file).then(
+    (answer) => answer === 'ok',
+    () => false,
+  )

@@ -152,6 +152,17 @@ test.each(brokenFiles)('%s leaves the store as it was', async (_, breakIt, way, 
   expect(sales()).toEqual(['mine'])
 })
 
+test('a damaged store can be restored', async () => {
+  sell('saved')
+  const backup = await backupOf('create')
+  store.db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+  writeFileSync(getDbPath(), readFileSync(getDbPath()).fill(7, 500_000, 600_000))
+  expect(await channels['backup:create']()).toMatchObject({ error: 'COPY_FAILED' })
+  expect(await channels['backup:restore'](backup)).toMatchObject({ success: true })
+  init()
+  expect(sales()).toEqual(['saved'])
+})
+
 test('what is no backup is refused before anything happens', async () => {
   const backup = await backupOf('create')
   const outside = join(store.dataDir, 'backups2', 'copy.db')
