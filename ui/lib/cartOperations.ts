@@ -12,6 +12,7 @@ import {
 } from './cart'
 import type { Dish } from './dishes'
 import { computeAdditionalFees, computeOrderAdditionalFees, type FeeRecord } from './fees'
+import { hasKeptPrice } from './pricing'
 import { getFullGiftDescription } from './promotionMatches'
 import type { FullGiftActivity } from './promotions'
 import type { SpecData } from './specs'
@@ -98,8 +99,8 @@ export function setQuantity(
   quantity: number,
   mayDeleteServed: boolean,
 ): string | null {
-  if (!(quantity > 0)) return null
   if (line.combo_group_id) return '套餐菜品不可单独修改数量，如需调整请整组移除后重新加点'
+  if (!(quantity > 0)) return null
   if (line.serving_status === 1 && quantity < line.quantity && !mayDeleteServed) {
     return needsServedRight
   }
@@ -172,15 +173,16 @@ export function resetCart(cart: CartState) {
 }
 
 /**
- * The fees of the cart as it stands; those of a stored order keep the rates they were placed with,
- * and a combo is sold without any.
+ * The fees of the cart as it stands; those of a stored order keep the rates they were placed with.
+ * A combo is sold without any, and the price of an order from outside stands without them.
  */
 export async function computeCartFees(
   query: QueryRows,
   cart: CartState,
   originalAmount: number,
 ): Promise<FeeRecord[]> {
-  if (!cart.cartItems.length || cart.cartItems.some((line) => line.combo_id != null)) return []
+  const { cartItems: lines } = cart
+  if (!lines.length || lines.some((line) => line.combo_id != null) || hasKeptPrice(cart)) return []
   const basis = {
     subtotal: originalAmount,
     orderType: cart.orderMode,

@@ -54,7 +54,15 @@ export const dishTags = (dish: Dish): string[] => parseList(dish.tags).map(Strin
 
 interface SaleGroup {
   dateRange?: [string, string] | null
-  times?: { start: string; end: string }[]
+  times: { start: string; end: string }[]
+}
+
+function isSaleGroup(value: unknown): value is SaleGroup {
+  const times = (value as SaleGroup | null)?.times
+  return (
+    Array.isArray(times) &&
+    times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')
+  )
 }
 
 const minutes = (time: string): number => {
@@ -64,12 +72,12 @@ const minutes = (time: string): number => {
 
 /** Whether the dish may be sold now; without readable windows it always may. */
 export function isInSaleWindow(dish: Dish, now = new Date()): boolean {
-  const groups = parseList(dish.time_limit) as SaleGroup[]
-  if (groups.length === 0) return true
+  const groups = parseList(dish.time_limit)
+  if (!groups.length || !groups.every(isSaleGroup)) return true
   const today = formatLocalDate(now)
   const minute = now.getHours() * 60 + now.getMinutes()
   return groups.some(
-    ({ dateRange, times = [] }) =>
+    ({ dateRange, times }) =>
       (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
       times.some(({ start, end }) => minutes(start) <= minute && minute <= minutes(end)),
   )

@@ -55,8 +55,9 @@ export const storedDiscount = (cart: CartState, price: CartPrice): number =>
         orderDiscountFen(toFen(price.marketingEligibleAmount), roundTo(cart.discountRate / 10, 3)),
       )
 
-function orderColumns({ cart, rules, now }: StoredCart, status: string): SqlRow {
-  const price = priceCart(withoutCheckoutReductions(cart), rules)
+function orderColumns(order: StoredCart, status: string): SqlRow {
+  const cart = withoutCheckoutReductions(order.cart)
+  const price = priceCart(cart, order.rules)
   return {
     table_id: cart.currentTable?.id ?? null,
     member_id: cart.currentMember?.id ?? null,
@@ -68,8 +69,8 @@ function orderColumns({ cart, rules, now }: StoredCart, status: string): SqlRow 
     wipe_zero_amount: roundTo(cart.wipeZeroAmount),
     final_amount: roundTo(price.finalAmount),
     status,
-    order_time: now,
-    updated_at: now,
+    order_time: order.now,
+    updated_at: order.now,
   }
 }
 
@@ -118,16 +119,27 @@ export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
 /** The answer when the order was closed elsewhere: it stays, and the cart only lets go of it. */
 export const clearedTooLateMessage = '订单状态已变化（可能已结账），无法清空'
 
-export const clearOrderStatements = (orderNo: string): GuardedStatement[] => [
+const deleteOrder = (
+  orderNo: string,
+  condition: string,
+  errorMessage: string,
+): GuardedStatement[] => [
   releaseTableOfOrder(orderNo),
   {
-    sql: `DELETE FROM orders WHERE order_no = ? AND ${isOpenSql}`,
+    sql: `DELETE FROM orders WHERE order_no = ? AND ${condition}`,
     params: [orderNo],
     minChanges: 1,
-    errorMessage: clearedTooLateMessage,
+    errorMessage,
   },
   { sql: 'DELETE FROM order_items WHERE order_no = ?', params: [orderNo] },
 ]
+
+export const clearOrderStatements = (orderNo: string): GuardedStatement[] =>
+  deleteOrder(orderNo, isOpenSql, clearedTooLateMessage)
+
+/** An order that was placed and then held still has its table, which must not stay taken. */
+export const deleteHeldOrderStatements = (orderNo: string): GuardedStatement[] =>
+  deleteOrder(orderNo, `status = 'pending'`, '订单已下单或已在其他窗口被处理')
 
 /** What the kitchen is told when an order that it knows is cleared. */
 export const clearedOrderNotice = (cart: CartState) => ({

@@ -219,7 +219,7 @@ export const pricedCartKey = (cart: Omit<PricedCart, 'keptAmounts' | 'additional
 
 /** An order from outside that was not edited since it was taken back. */
 export const hasKeptPrice = (cart: PricedCart): boolean =>
-  cart.keptAmounts?.pricedCart === pricedCartKey(cart)
+  !!cart.keptAmounts && cart.keptAmounts.pricedCart === pricedCartKey(cart)
 
 function priceByRules(cart: PricedCart, rules: PricingRules, today: Date) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart

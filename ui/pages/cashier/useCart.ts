@@ -22,6 +22,7 @@ import type { Combo, Dish } from '../../lib/dishes'
 import { resumeOrder } from '../../lib/orders'
 import {
   computeCouponBlockReasons,
+  hasKeptPrice,
   meetsCouponThreshold,
   priceCart,
   type PricingRules,
@@ -83,6 +84,7 @@ export function useCart(onEdited: () => void = () => {}) {
       () => cart.orderMode,
       () => cart.guestCount,
       () => cart.resumedOrderNo,
+      () => hasKeptPrice(cart),
     ],
     recomputeFees,
   )
@@ -251,7 +253,7 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   function applyResumedOrder(order: ResumedOrder) {
-    Object.assign(cart, resumeOrder(cart, order))
+    resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
     ElMessage.success('取单成功')
     onEdited()

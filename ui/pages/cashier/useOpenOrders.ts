@@ -29,7 +29,7 @@ export function useOpenOrders(
   { cart, rules, recomputeFees, resetCart }: ReturnType<typeof useCart>,
   onEdited: () => void,
 ) {
-  /** Two taps, or a tap and a key, must not store the cart twice. */
+  /** Two taps, or a tap and a key, must not store the cart twice, nor under an open question. */
   const busy = ref(false)
 
   async function exclusively(failure: string, action: () => Promise<unknown>) {
@@ -106,21 +106,22 @@ export function useOpenOrders(
       leaveOrder()
     })
 
-  async function reuseLastOrder(dishes: Dish[]) {
-    if (cart.cartItems.some((line) => line.combo_id != null)) {
-      return void ElMessage.warning('已选择套餐，不能再添加其他菜品')
-    }
-    const userId = getCurrentUserId()
-    const order = userId === null ? null : await readLastOrder(dbQuery, userId)
-    if (!order) return void ElMessage.warning('未找到可复用的订单')
-    if (!order.lines.length) return void ElMessage.warning('该订单没有商品')
-    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
-    if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
-    const { added, warnings } = reuseOrder(cart, order, dishes)
-    for (const warning of warnings) ElMessage.warning(warning)
-    ElMessage.success(`已添加 ${added} 个商品到购物车`)
-    onEdited()
-  }
+  const reuseLastOrder = (dishes: Dish[]) =>
+    exclusively('复用上一单失败：', async () => {
+      if (cart.cartItems.some((line) => line.combo_id != null)) {
+        return void ElMessage.warning('已选择套餐，不能再添加其他菜品')
+      }
+      const userId = getCurrentUserId()
+      const order = userId === null ? null : await readLastOrder(dbQuery, userId)
+      if (!order) return void ElMessage.warning('未找到可复用的订单')
+      if (!order.lines.length) return void ElMessage.warning('该订单没有商品')
+      const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
+      if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
+      const { added, warnings } = reuseOrder(cart, order, dishes)
+      for (const warning of warnings) ElMessage.warning(warning)
+      ElMessage.success(`已添加 ${added} 个商品到购物车`)
+      onEdited()
+    })
 
   return { busy, exclusively, placeOrder, holdOrder, clearCart, leaveOrder, reuseLastOrder }
 }
