@@ -13,7 +13,7 @@ import {
 } from './utils/backupFiles'
 import { createLogger } from './utils/log'
 
-export const BACKUP_TYPES = {
+const BACKUP_TYPES = {
   DAILY: 'daily',
   WEEKLY: 'weekly',
   MANUAL: 'manual',
@@ -103,8 +103,8 @@ function saveConfigToDb(config: AutoBackupConfig): boolean {
   }
 }
 
-export async function performBackup(
-  type: string = BACKUP_TYPES.AUTO,
+async function performBackup(
+  type: string,
 ): Promise<
   Reply<{ fileName: string; filePath: string; size: string; type: string; time: string }>
 > {

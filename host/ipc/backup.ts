@@ -202,7 +202,7 @@ export const backupHandlers = {
   'backup:import': () => answerWithCode('导入', importBackup),
   'backup:db-info': () => answerWithCode('获取数据库信息', databaseInfo),
 
-  'autoBackup:getConfig': () => ({ success: true, data: getConfig() }),
+  'autoBackup:getConfig': () => ({ success: true as const, data: getConfig() }),
   'autoBackup:updateConfig': (config: AutoBackupConfig) => updateConfig(config),
   'autoBackup:getStats': getBackupStats,
   'autoBackup:trigger': (type?: string) => triggerBackup(type),
