@@ -41,9 +41,42 @@ test('the on-screen keyboard types at the caret and leaves locked fields alone',
   expect([await value('#locked'), await value('#amount')]).toEqual(['热菜', '12.5'])
 })
 
+test('a notice is read once it was opened, and all are at once, also those not shown', async () => {
+  const { page } = app
+  const unread = () =>
+    page.evaluate(async () => {
+      const reply = await window.mensaro.db.get(
+        'SELECT COUNT(*) AS count FROM notifications WHERE is_read = 0',
+      )
+      return reply.data!.count
+    })
+  await page.evaluate(() =>
+    window.mensaro.db.run(`
+      WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 102)
+      INSERT INTO notifications (type, title, content, extra_data, created_at)
+      SELECT 'system', '预订' || i, 'A' || i || '桌', '{"table_id":' || i || '}',
+        datetime('2026-03-01', i || ' minutes') FROM n`),
+  )
+  await page.click('.keyboard [aria-label="关闭"]')
+  await page.locator('[aria-label="通知中心"]').click()
+  await page.locator('.el-table__row ::-p-text(A102桌)').click()
+  const says = (text: string) =>
+    page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
+  await says('"table_id": 102')
+  await says('未读通知 99')
+  expect(await unread()).toBe(101)
+
+  await page.locator('.el-dialog__headerbtn').click()
+  await page.waitForSelector('.el-dialog', { hidden: true })
+  await page.locator('::-p-text(全部标记为已读)').click()
+  await page.locator('.el-message-box__btns ::-p-text(确定)').click()
+  await page.waitForSelector('.el-message-box', { hidden: true })
+  await says('未读通知 0')
+  expect(await unread()).toBe(0)
+})
+
 test('signing out asks first, and leads to the sign-in page', async () => {
   const { page } = app
-  await page.click('.keyboard [aria-label="关闭"]')
   const signOut = async (answer: string) => {
     await page.locator('header .user').click()
     await page.locator('::-p-text(退出登录)').click()
@@ -51,7 +84,7 @@ test('signing out asks first, and leads to the sign-in page', async () => {
     await page.waitForSelector('.el-message-box', { hidden: true })
   }
   await signOut('取消')
-  expect(page.url()).toMatch(/#\/dashboard$/)
+  expect(page.url()).toMatch(/#\/notifications$/)
   await signOut('确定')
   await page.waitForSelector('input[type=password]')
 })
