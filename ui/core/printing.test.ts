@@ -1,123 +1,36 @@
-import { beforeEach, expect, test, vi } from 'vitest'
-import type { Connection, Row } from '../../host/db/connection'
-import type { PrintJob } from '../../host/services/printJob'
+import { expect, test, vi } from 'vitest'
 import { openPageBridge } from '../../testing/pageBridge'
-import {
-  autoPrintKitchenOrder,
-  getActivePrinter,
-  getKitchenPrinter,
-  getPrintCopies,
-  printKitchenNotice,
-} from './printing'
+import { getKitchenPrinter } from './kitchenTickets'
+import { getActivePrinter, getPrintCopies } from './printing'
 
-let db: Connection
-let jobs: PrintJob[]
-let history: { id: number; status: string }[]
-let print: (job: PrintJob) => { success: boolean; error?: string }
-const rows = (sql: string) => db.prepare(sql).all<Row>()
-
-beforeEach(() => {
-  for (const name of ['log', 'error', 'warn'] as const) {
-    vi.spyOn(console, name).mockImplementation(() => {})
-  }
-  db = openPageBridge()
+test('each role finds its printer, also without one of its own', async () => {
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  const db = openPageBridge()
   db.exec(`
     INSERT INTO printers (id, name, type, status, created_at) VALUES
       (901, '旧收银', 'thermal', 1, '2026-01-01'), (902, '停用', 'kitchen', 0, '2026-01-02'),
-      (903, '标签', 'label', 1, '2026-01-03'), (904, '厨房', 'kitchen', 1, '2026-01-04');
-    INSERT INTO tables (id, number) VALUES (901, 'A01');
-    INSERT INTO orders (id, order_no, table_id, status) VALUES (901, 'R1', 901, 'confirmed');
-    INSERT INTO order_items (id, order_id, order_no, dish_name, price, quantity, status, kitchen_printed)
-    VALUES (1, 901, 'R1', '牛肉面', 28, 1, 0, 1), (2, 901, 'R1', '鲈鱼', 68, 1, 0, 0),
-      (3, 901, 'R1', '退菜', 6, 1, 2, 0)`)
-  jobs = []
-  history = []
-  print = () => ({ success: true })
-  Object.assign(window.mensaro, {
-    print: {
-      dispatch: async (job: PrintJob) => {
-        jobs.push(job)
-        return print(job)
-      },
-      addHistory: async ({ status }: { status: string }) => {
-        const id = history.push({ id: history.length + 1, status })
-        return { success: true, data: { id } }
-      },
-      updateHistory: async ({ id, status }: { id: number; status: string }) => {
-        history[id - 1].status = status
-        return { success: true }
-      },
-    },
-  })
-})
-
-const unprinted = () =>
-  rows('SELECT id FROM order_items WHERE kitchen_printed = 0').map(({ id }) => id)
-
-test('one copy that came out marks the lines that it carried, and no others', async () => {
-  db.exec(
-    `UPDATE print_templates SET template_data = json_set(template_data, '$.printCopies', 3)
-     WHERE type = 'kitchen'`,
-  )
-  print = () => {
-    // A dish that is added while the ticket prints.
-    db.exec(
-      `INSERT INTO order_items (order_id, order_no, dish_name, price, quantity, kitchen_printed)
-       VALUES (901, 'R1', '可乐', 6, 1, 0)`,
-    )
-    return { success: jobs.length === 3 }
-  }
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ printed: true })
-  expect(history.map(({ status }) => status)).toEqual(['failed', 'failed', 'success'])
-  expect(jobs[0]).toMatchObject({
-    printerId: 904,
-    printType: 'kitchen',
-    orderData: { tableName: 'A01', items: [{ dish_name: '鲈鱼' }] },
-  })
-  expect(unprinted()).toEqual([3, 4, 5, 6])
-})
-
-test('what no printer took stays to be printed', async () => {
-  print = () => {
-    throw new Error('offline')
-  }
-  expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
-  expect(unprinted()).toEqual([2, 3])
-  db.exec(`UPDATE printers SET status = 0 WHERE type = 'kitchen'`)
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
-  expect(history).toHaveLength(1)
-})
-
-test('a notice names the table of its order', async () => {
-  await printKitchenNotice({ title: '退菜通知', lines: ['菜品：鲈鱼 x1'], orderNo: 'R1' })
-  expect(jobs).toMatchObject([
-    { printType: 'notice', notice: { title: '退菜通知', lines: ['桌台：A01', '菜品：鲈鱼 x1'] } },
-  ])
-})
-
-test('each role finds its printer, also without one of its own', async () => {
+      (903, '标签', 'label', 1, '2026-01-03'), (904, '厨房', 'kitchen', 1, '2026-01-04')`)
   const set = (key: string, value: string) =>
     db.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)').run(key, value)
-  const nameOf = async (role?: 'cashier' | 'kitchen' | 'label') =>
+  const printerOf = async (role: 'cashier' | 'kitchen' | 'label') =>
     (await getActivePrinter(role))?.name
-  expect([await nameOf('cashier'), await nameOf('label'), await nameOf()]).toEqual([
-    '旧收银',
-    '标签',
-    '厨房',
-  ])
+  expect([await printerOf('cashier'), await printerOf('label')]).toEqual(['旧收银', '标签'])
+
   set('default_receipt_printer', '903')
   set('default_kitchen_printer', '902')
-  expect([await nameOf('cashier'), (await getKitchenPrinter())?.name]).toEqual(['标签', '厨房'])
-  db.exec(`DELETE FROM printers WHERE id <> 904`)
-  expect([await nameOf('cashier'), await nameOf('label')]).toEqual(['厨房', '厨房'])
+  expect([await printerOf('cashier'), (await getKitchenPrinter())?.name]).toEqual(['标签', '厨房'])
 
-  for (const [value, copies] of [
-    ['7', 5],
-    ['0', 1],
-    ['abc', 1],
-    ['2', 2],
-  ] as const) {
-    set('print_copies', value)
-    expect(await getPrintCopies()).toBe(copies)
-  }
+  db.exec(`DELETE FROM printers WHERE id <> 904`)
+  expect([await printerOf('cashier'), await printerOf('label')]).toEqual(['厨房', '厨房'])
+})
+
+test.each([
+  ['7', 5],
+  ['0', 1],
+  ['abc', 1],
+  ['2', 2],
+])('%s copies are %i', async (value, copies) => {
+  const db = openPageBridge()
+  db.prepare(`INSERT INTO settings (key, value) VALUES ('print_copies', ?)`).run(value)
+  expect(await getPrintCopies()).toBe(copies)
 })

@@ -14,7 +14,7 @@ vi.mock('element-plus', () => {
   }
 })
 const print = vi.hoisted(() => vi.fn(async () => {}))
-vi.mock('../../core/printing', () => ({ autoPrintKitchenOrder: print }))
+vi.mock('../../core/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
 vi.mock('../../core/receipts', () => ({ promptPrintReceipt: print }))
 
 let db: Connection
