@@ -32,8 +32,9 @@ function runApart(script: string, ...files: string[]): Promise<string> {
 /** Copies a database as it is now, whoever has it open and writes to it meanwhile. */
 export async function copyDatabase(file: string, copy: string): Promise<void> {
   await runApart(
-    `// One view of the database for all steps, or each sale would start the copy anew.
-    database.exec('BEGIN; SELECT 1 FROM sqlite_master')
+    `// One view of the database for all steps, or each sale would start the copy anew. The pragma
+    // begins it without reading the schema, which may be damaged.
+    database.exec('BEGIN; PRAGMA user_version')
     const { openSync, fdatasyncSync } = require('node:fs')
     let target
     const progress = () => {

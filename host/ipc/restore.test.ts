@@ -152,11 +152,14 @@ test.each(brokenFiles)('%s leaves the store as it was', async (_, breakIt, way, 
   expect(sales()).toEqual(['mine'])
 })
 
-test('a damaged store can be restored', async () => {
+test.each([
+  ['the schema', 4096, 100_000],
+  ['the rows', 500_000, 600_000],
+])('a store with damage in %s can be restored', async (_, from, to) => {
   sell('saved')
   const backup = await backupOf('create')
   store.db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
-  writeFileSync(getDbPath(), readFileSync(getDbPath()).fill(7, 500_000, 600_000))
+  writeFileSync(getDbPath(), readFileSync(getDbPath()).fill(7, from, to))
   expect(await channels['backup:create']()).toMatchObject({ error: 'COPY_FAILED' })
   expect(await channels['backup:restore'](backup)).toMatchObject({ success: true })
   init()
