@@ -120,7 +120,9 @@ describe('combos', () => {
     const cart = cartWith({
       cartItems: [...comboLines(combo(10), [item({ quantity: 3 })], 'combo_1'), line()],
     })
-    expect(setQuantity(cart.cartItems[0], 2, true)).toMatch(/^套餐菜品不可单独修改数量/)
+    for (const quantity of [0, 2]) {
+      expect(setQuantity(cart.cartItems[0], quantity, true)).toMatch(/^套餐菜品不可单独修改数量/)
+    }
     removeLines(cart, linesRemovedWith(cart, cart.cartItems[1]))
     expect(cart.cartItems).toEqual([line()])
   })

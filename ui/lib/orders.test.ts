@@ -7,6 +7,7 @@ import { dishLine } from './cartOperations'
 import {
   clearOrderStatements,
   clearedTooLateMessage,
+  deleteHeldOrderStatements,
   findMissingChoice,
   holdOrderStatements,
   placeOrderStatements,
@@ -162,14 +163,24 @@ describe('an order taken back', () => {
     const storedAmounts = { originalAmount: 50, discountAmount: 8, serviceFee: 4, finalAmount: 46 }
     const cart = cartOf({})
     resumeOrder(cart, { ...resumed, storedAmounts })
-    const amounts = () => all('SELECT service_fee, final_amount FROM orders')
-    run(holdOrderStatements(store(cart)))
-    expect(amounts()).toEqual([{ service_fee: 4, final_amount: 46 }])
+    const amounts = () => all('SELECT discount_amount, service_fee, final_amount FROM orders')
+    // Only the checkout takes points, so choosing them changes nothing yet.
+    run(holdOrderStatements(store({ ...cart, pointsDeductionEnabled: true })))
+    expect(amounts()).toEqual([{ discount_amount: 8, service_fee: 4, final_amount: 46 }])
 
     cart.cartItems.push(dishLine(noodles))
     cart.resumedUpdatedAt = now
     run(holdOrderStatements(store(cart)))
-    expect(amounts()).toEqual([{ service_fee: 0, final_amount: 100 }])
+    expect(amounts()).toEqual([{ discount_amount: 0, service_fee: 0, final_amount: 100 }])
+  })
+
+  it('can be deleted once it is only held, and then leaves the table it was placed at', () => {
+    expect(() => run(deleteHeldOrderStatements('R1'))).toThrow('订单已下单')
+    expect(tables()).toEqual([1, 0, 2, 3])
+    db.exec(`UPDATE orders SET status = 'pending'`)
+    run(deleteHeldOrderStatements('R1'))
+    expect(all('SELECT id FROM orders UNION SELECT id FROM order_items')).toEqual([])
+    expect(tables()).toEqual([0, 0, 2, 3])
   })
 
   it('is cleared with its lines and frees its table, unless it was closed meanwhile', () => {

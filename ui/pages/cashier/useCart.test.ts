@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { migratedDatabase, queryRowsOf } from '../../../testing/database'
+import type { ResumedOrder } from '../../lib/cart'
 import { dishLine } from '../../lib/cartOperations'
 import { useCart } from './useCart'
 
@@ -34,6 +35,20 @@ async function openPage() {
   await settle()
   return cashier
 }
+
+const takenBack = (values: Partial<ResumedOrder>): ResumedOrder => ({
+  orderNo: 'A1',
+  orderId: 1,
+  updatedAt: null,
+  orderStatus: 'confirmed',
+  table: null,
+  member: null,
+  guestCount: 1,
+  discountRate: 10,
+  wipeZero: 0,
+  items: [],
+  ...values,
+})
 
 beforeEach(() => {
   db = migratedDatabase()
@@ -85,18 +100,7 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   cashier.addDishToCart({ dish: fish })
   await settle()
   const stored = dishLine(fish, { order_item_id: 5, serving_status: 1, kitchen_printed: 1 })
-  cashier.applyResumedOrder({
-    orderNo: 'A1',
-    orderId: 1,
-    updatedAt: null,
-    orderStatus: 'confirmed',
-    table: null,
-    member: null,
-    guestCount: 1,
-    discountRate: 10,
-    wipeZero: 0,
-    items: [stored],
-  })
+  cashier.applyResumedOrder(takenBack({ items: [stored] }))
   await settle()
   expect(canUndo.value).toBe(false)
 
@@ -115,6 +119,17 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   await settle()
   expect(cart.resumedOrderNo).toBeNull()
   expect(cart.cartItems[0]).toEqual(dishLine(fish))
+})
+
+test('an order from outside carries no fees on top of its price until it is edited', async () => {
+  const { cart, price, ...cashier } = await openPage()
+  const storedAmounts = { originalAmount: 68, discountAmount: 8, serviceFee: 5, finalAmount: 65 }
+  cashier.applyResumedOrder(takenBack({ items: [dishLine(fish)], storedAmounts }))
+  await settle()
+  expect([cart.additionalFees, price.value.finalAmount]).toEqual([[], 65])
+  cart.wipeZeroAmount = 1
+  await settle()
+  expect(price.value.finalAmount).toBe(73.8)
 })
 
 test('the cart outlives the page', async () => {

@@ -1,0 +1,125 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from '../testing/application'
+import { addStaff, signInAs } from '../testing/staff'
+
+let app: RunningApplication
+
+const query = (sql: string) =>
+  app.page.evaluate(async (text) => {
+    const reply = await window.mensaro.db.query(text)
+    if (!reply.success) throw new Error(reply.error)
+    return reply.data
+  }, sql)
+const run = (sql: string) =>
+  app.page.evaluate(async (text) => {
+    const reply = await window.mensaro.db.run(text)
+    if (!reply.success) throw new Error(reply.error)
+  }, sql)
+
+/** A dialog that is fading away still swallows what is meant for the page under it. */
+const uncovered = () =>
+  app.page.waitForFunction(() =>
+    [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
+  )
+async function press(text: string, within: string) {
+  if (!within.startsWith('.el-')) await uncovered()
+  await app.page.locator(`${within} ::-p-text(${text})`).click()
+}
+const says = (text: string) =>
+  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
+const due = (amount: string) =>
+  app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
+
+async function openCashier() {
+  await signInAs(app.page, '店长')
+  await app.page.evaluate(() => void (location.hash = '/cashier'))
+  await app.page.waitForSelector('.card')
+}
+
+beforeAll(async () => {
+  app = await startApplication()
+  app.page.setDefaultTimeout(5000)
+  await addStaff(app.page)
+  await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 28), (902, '可乐', 6)`)
+})
+afterAll(() => app?.stop())
+
+beforeEach(async () => {
+  await run('DELETE FROM orders')
+  await app.page.evaluate(() => localStorage.removeItem('cashier_cache'))
+  await openCashier()
+})
+
+test('what is typed counts, what is scanned orders nothing, and two presses store one order', async () => {
+  const { keyboard } = app.page
+  await press('牛肉面', '.card')
+  await due('28.00')
+  await keyboard.type('134567890123456789')
+  await keyboard.press('Enter')
+  await due('28.00')
+
+  await app.page.locator('input[aria-label="数量"]').click()
+  await keyboard.type('2*3')
+  await Promise.all([keyboard.press('F12'), keyboard.press('F12'), keyboard.press('F4')])
+  await says('下单成功')
+  await due('0.00')
+  expect(
+    await query(
+      `SELECT o.status, o.final_amount, i.quantity FROM orders o JOIN order_items i USING (order_no)`,
+    ),
+  ).toEqual([{ status: 'confirmed', final_amount: 168, quantity: 6 }])
+})
+
+test('no key changes or stores the cart under a question or the checkout', async () => {
+  const { keyboard } = app.page
+  await press('牛肉面', '.card')
+  await press('可乐', '.card')
+  await press('免单', '.actions')
+  await says('确定要对本单进行免单操作吗？')
+  await keyboard.press('F12')
+  await press('取消', '.el-message-box__btns')
+  await uncovered()
+
+  await keyboard.press('F10')
+  await app.page.waitForSelector('[aria-label="收银结账"]')
+  await keyboard.press('F4')
+  await press('取消', '.el-dialog__footer')
+  await uncovered()
+  await due('34.00')
+  expect(await query('SELECT id FROM orders')).toEqual([])
+})
+
+test('an order taken back outlives a restart, and gives way to a change from another window', async () => {
+  const { keyboard } = app.page
+  await press('牛肉面', '.card')
+  await keyboard.press('F4')
+  await says('挂单成功')
+  await keyboard.press('F5')
+  await press('取单', '.el-table__row')
+  await press('可乐', '.card')
+  await due('34.00')
+  for (let steps = 0; steps < 3; steps++) {
+    await keyboard.down('Control')
+    await keyboard.press('z')
+    await keyboard.up('Control')
+  }
+  await due('28.00')
+  await press('可乐', '.card')
+  await due('34.00')
+
+  await openCashier()
+  await due('34.00')
+  await run(`UPDATE orders SET updated_at = '2026-01-01 00:00:00'`)
+  await keyboard.press('F12')
+  await says('下单失败：该订单已在其他窗口被取用或修改，请刷新后重新取单')
+  await due('34.00')
+
+  await run(`UPDATE orders SET status = 'completed'`)
+  await press('清空', '.ordered')
+  await press('确定', '.el-message-box__btns')
+  await says('清空失败：订单状态已变化（可能已结账），无法清空')
+  await due('0.00')
+  expect(await query('SELECT status, final_amount FROM orders')).toEqual([
+    { status: 'completed', final_amount: 28 },
+  ])
+})

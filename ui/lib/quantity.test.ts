@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { parseQuantityInput } from './quantity'
+
+test.each<[string, number | null, number | null]>([
+  ['10*2', 20, 20],
+  [' 10 X 2 ', 20, 20],
+  ['10×2', 20, 20],
+  ['100*100', null, null],
+  ['0*5', null, null],
+  ['3.7', 3, 3.7],
+  ['1.255', 1, 1.255],
+  ['1.2555', 1, null],
+  ['0.5', null, 0.5],
+  ['.5', null, null],
+  ['0', null, null],
+  ['-2', null, null],
+  ['12abc', 12, null],
+  ['', null, null],
+  ['134567890123456789', null, null],
+])('"%s" is %s portions, or %s by weight', (text, portions, weight) => {
+  expect(parseQuantityInput(text, false)).toBe(portions)
+  expect(parseQuantityInput(text, true)).toBe(weight)
+})

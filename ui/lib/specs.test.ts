@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { defaultSelections, missingSpec, specData, toggleSpec, type SpecGroup } from './specs'
+
+const item = (id: number | string, name: string, price_diff: number, is_default = 0) => ({
+  id,
+  group_id: 1,
+  item_name: name,
+  price_diff,
+  is_default,
+})
+const size: SpecGroup = {
+  id: 1,
+  group_name: '杯型',
+  is_required: 1,
+  allow_multi: 0,
+  items: [item('9007199254740992', '中杯', 0), item('9007199254740993', '大杯', 0.2)],
+}
+const extras: SpecGroup = {
+  id: 2,
+  group_name: '加料',
+  is_required: 0,
+  allow_multi: 1,
+  items: [item(21, '珍珠', 2, 1), item(22, '椰果', 1.5, 1), item(23, '少糖', -0.1)],
+}
+const groups = [size, extras]
+
+test('the choice decides the price and the text, in the order of the menu', () => {
+  let chosen = defaultSelections(groups)
+  expect(missingSpec(groups, chosen)).toBe(size)
+  for (const each of size.items) chosen = toggleSpec(chosen, size, each)
+  chosen = toggleSpec(chosen, extras, extras.items[0])
+  chosen = toggleSpec(chosen, extras, extras.items[2])
+  chosen = toggleSpec(chosen, extras, extras.items[0])
+  expect(missingSpec(groups, chosen)).toBeUndefined()
+  expect(specData(12.1, groups, chosen)).toMatchObject({
+    selections: { 1: ['9007199254740993'], 2: [22, 23, 21] },
+    finalPrice: 15.7,
+    specText: '杯型: 大杯; 加料: 珍珠、椰果、少糖',
+  })
+})
+
+test('a single choice takes only one of several defaults', () => {
+  const single = { ...extras, allow_multi: 0 }
+  expect(defaultSelections([single])).toEqual({ 2: [21] })
+  expect(specData(10, [single], { 2: [] })).toMatchObject({ finalPrice: 10, specText: null })
+})
