@@ -1,4 +1,5 @@
 import { ElMessage } from 'element-plus'
+import { messageOf } from '../../../common/error'
 import {
   buildPrintOrderData,
   dispatchPrint,
@@ -33,8 +34,7 @@ function promotionBreakdown(
   }
 }
 
-/** Prints the cart as it stands; no order is stored or changed. */
-export async function printCartList(cart: CartState, price: CartPrice) {
+async function print(cart: CartState, price: CartPrice) {
   if (!cart.cartItems.length) return void ElMessage.warning('购物车为空，无法打印清单')
   const printer = await getActivePrinter('cashier')
   if (!printer) {
@@ -94,3 +94,7 @@ export async function printCartList(cart: CartState, price: CartPrice) {
   if (result.success) ElMessage.success(`清单打印成功（${copies} 份）`)
   else ElMessage.error(`清单打印失败：${result.error || '未知错误'}`)
 }
+
+/** Prints the cart as it stands; no order is stored or changed. */
+export const printCartList = (cart: CartState, price: CartPrice) =>
+  print(cart, price).catch((error) => ElMessage.error(`打印清单失败：${messageOf(error)}`))
