@@ -41,6 +41,7 @@ beforeAll(async () => {
     `INSERT INTO member_coupons (id, member_id, coupon_id) VALUES (901, 901, 901)`,
     `INSERT INTO printers (name, type, status, print_mode, connection_type, escpos_config)
      VALUES ${printer('cashier', till)}, ${printer('kitchen', kitchen)}`,
+    `INSERT INTO settings (key, value) VALUES ('wechat_qrcode', 'data:image/gif;base64,R0lGODlhAQABAAAAACw=')`,
     `UPDATE settings SET value = 'true' WHERE key = 'auto_reduce_stock'`,
     `UPDATE settings SET value = 'forbid' WHERE key = 'stock_shortage_action'`,
   )
@@ -196,6 +197,23 @@ test('a member pays from the balance, with a coupon and points', async () => {
   expect(await query('SELECT status FROM member_coupons')).toEqual([{ status: 1 }])
   expect(await query(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)).toMatchObject([
     { final_amount: 78.5, pay_method: 'balance', points_used: 800, points_deduction_amount: 8 },
+  ])
+})
+
+test('a person vouches for a payment by static code, never the Enter of a scanner', async () => {
+  await order('清蒸鲈鱼')
+  await openCheckout()
+  await press('微信', '.el-dialog')
+  await press('个人收款码', '.el-dialog')
+  await says('请使用微信扫描上方二维码完成支付')
+  await key('Enter')
+  await press('确认已收款', '.el-dialog__footer')
+  await says('请确认顾客是否已完成支付')
+  await key('Enter')
+  await press('已收款', '.el-message-box')
+  const orderNo = await paid()
+  expect(await query(`SELECT * FROM orders WHERE pay_method = 'wechat'`)).toMatchObject([
+    { order_no: orderNo, final_amount: 68.5 },
   ])
 })
 

@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef, type Ref } from 'vue'
 import { messageOf } from '../../../common/error'
 import type { Id } from '../../../common/id'
 import { roundTo } from '../../../common/money'
@@ -35,6 +35,8 @@ export function useShift(onChanged: () => void) {
   const history = shallowRef<Shift[]>([])
   const employees = shallowRef<{ id: Id; name: string }[]>([])
   const busy = ref(false)
+  /** Apart from `busy`: the system's print dialog may stand open while the shift is closed. */
+  const printing = ref(false)
 
   const opening = reactive<{ shiftType: string; reserve?: number }>({
     shiftType: '早班',
@@ -81,18 +83,18 @@ export function useShift(onChanged: () => void) {
     if (reply.success) employees.value = reply.data
   }
 
-  async function exclusively(action: () => Promise<unknown>) {
-    if (busy.value) return
-    busy.value = true
+  async function exclusively(running: Ref<boolean>, action: () => Promise<unknown>) {
+    if (running.value) return
+    running.value = true
     try {
       await action()
     } finally {
-      busy.value = false
+      running.value = false
     }
   }
 
   const openShift = () =>
-    exclusively(async () => {
+    exclusively(busy, async () => {
       const open = await dbGet(openShiftSql)
       if (open.success && open.data) {
         ElMessage.warning('已有进行中的班次，请先结束')
@@ -113,7 +115,7 @@ export function useShift(onChanged: () => void) {
     })
 
   const closeShift = () =>
-    exclusively(async () => {
+    exclusively(busy, async () => {
       const open = shift.value
       const { actualCash, differenceReason, endEmployeeId, remark } = closing
       if (!open) return
@@ -147,7 +149,7 @@ export function useShift(onChanged: () => void) {
     })
 
   const printShiftReport = () =>
-    exclusively(async () => {
+    exclusively(printing, async () => {
       if (!shift.value || !figures.value) return
       const html = buildShiftReportHtml(shift.value, figures.value.stats, now())
       const printer = await getActivePrinter('cashier')
@@ -174,6 +176,7 @@ export function useShift(onChanged: () => void) {
     history,
     employees,
     busy,
+    printing,
     opening,
     closing,
     expected,
