@@ -11,9 +11,6 @@ const notYet = async () => {
   return { success: false as const, error: message, message }
 }
 
-// eslint-disable-next-line @typescript-eslint/no-explicit-any
-export const placeholder = notYet as (...args: any[]) => Promise<any>
-
 type Failure = Awaited<ReturnType<typeof notYet>>
 type Answer<Fields = object> = Promise<({ success: true } & Fields) | Failure>
 type ImageCategory = 'dishes' | 'store' | 'category' | 'combo' | 'table' | 'layout' | 'temp'

@@ -49,3 +49,12 @@ export const logLogin = (employeeId: Id, name: string) =>
 
 export const logLogout = (employeeId: Id, name: string) =>
   logOperation({ type: 'logout', module: '系统', action: `${name} 退出系统`, employeeId })
+
+const logAs =
+  (type: 'create' | 'update' | 'delete') =>
+  (module: string, action: string, employeeId: Id | null, details: unknown = null) =>
+    logOperation({ type, module, action, employeeId, details })
+
+export const logCreate = logAs('create')
+export const logUpdate = logAs('update')
+export const logDelete = logAs('delete')

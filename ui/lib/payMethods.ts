@@ -10,3 +10,17 @@ export const payMethodLabels: Record<string, string> = {
 
 export const payMethodLabel = (method: string | null | undefined): string =>
   payMethodLabels[method || 'cash'] ?? '现金'
+
+const paymentStatusLabels: Record<string, string> = {
+  pending: '待支付',
+  success: '支付成功',
+  failed: '支付失败',
+  closed: '已关闭',
+  refunded: '已退款',
+  not_exist: '订单不存在',
+}
+
+/** Codes that nobody knows are shown as they are. */
+export const formatPayMethod = (method?: string | null): string =>
+  method ? (payMethodLabels[method] ?? method) : '-'
+export const formatPaymentStatus = (status: string): string => paymentStatusLabels[status] ?? status

@@ -69,10 +69,6 @@ export const isOpenToPromotions = (
 const sumAmounts = (lines: PricedLine[]): number =>
   lines.reduce((sum, line) => sum + lineAmount(line), 0)
 
-/** The part of the cart that promotions and the order discount may reduce. */
-export const marketingEligibleAmount = (lines: PricedLine[]): number =>
-  sumAmounts(lines.filter(isOpenToPromotions))
-
 /** What a rate in tenths takes off; the rate's own dust would otherwise grow with the amount. */
 export const offTenths = (amount: number, rateInTenths: number): number =>
   (amount * roundTo(10 - rateInTenths, 6)) / 10
