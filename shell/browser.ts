@@ -6,6 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { findBrowser } from './browser-path.js'
 import { hasDisplay } from './display'
+import { newPageAddress } from './pages'
 import { userDataDir } from './paths'
 
 type Commands = ProtocolMapping.Commands
@@ -266,18 +267,25 @@ async function startedWith(address: string): Promise<{ browser: Browser; started
 }
 
 let opening: Promise<unknown> = Promise.resolve()
+let ahead: Promise<Page> | undefined
 let lastPage = 0
 
-/** Opens a window with an empty page, out of sight. */
+/** Starts the browser while its first page is not yet needed. */
+export function openPageAhead(): void {
+  ahead = openPage()
+}
+
+/** Opens a window out of sight, whose page waits with its first document until it is told to run. */
 export function openPage(): Promise<Page> {
-  const page = opening.then(openNow)
+  const page = ahead ?? opening.then(openNow)
+  ahead = undefined
   opening = page.catch(() => {})
   return page
 }
 
 async function openNow(): Promise<Page> {
   lastPage += 1
-  const address = `data:text/html,${lastPage}`
+  const address = newPageAddress(lastPage)
   const attached = new Promise<Page>((resolve, reject) => {
     expected.set(address, resolve)
     setTimeout(() => {

@@ -16,6 +16,12 @@ export const pagesOrigin = fromDevServer ? 'http://localhost:5273' : `http://${H
 
 export const BRIDGE_ADDRESS = `ws://${HOST}/bridge`
 
+const NEW_PAGE = `http://${HOST}/new/`
+
+/** The empty page of a new window; being ours, it lets the browser keep its process. */
+export const newPageAddress = (number: number): string => NEW_PAGE + number
+export const isNewPage = (address: string): boolean => address.startsWith(NEW_PAGE)
+
 export const pagesDir = join(appDir, 'dist', 'pages')
 
 const mediaTypes: Record<string, string> = {
@@ -80,6 +86,11 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   if (request.headers.host !== HOST) return refuse(403)
   if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(405)
   const path = decodeURIComponent(new URL(request.url ?? '/', pagesOrigin).pathname)
+  if (isNewPage(`http://${HOST}${path}`)) {
+    response.setHeader('Content-Type', mediaTypes['.html'])
+    // Without this the browser asks for an icon.
+    return void response.end('<link rel="icon" href="data:,">')
+  }
   const file = fileOf(path)
   const found = file === undefined ? undefined : await stat(file).catch(() => undefined)
   if (!file || !found?.isFile()) return refuse(404)

@@ -6,7 +6,7 @@ import { readConsole, type ConsoleMessage } from './page-console'
 import { browserEvents, browserIsRunning, openPage, sendToBrowser, type Page } from './browser'
 import { keepOnTop } from './on-top'
 import { pageProcesses, type PageGone } from './page-gone'
-import { pagesOrigin } from './pages'
+import { isNewPage, pagesOrigin } from './pages'
 
 export interface Bounds {
   x: number
@@ -104,14 +104,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       }),
     )
     page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
       // The browser's own error page stands for a document that did not come.
-      if (!frame.parentId) this.document = frame.unreachableUrl ? '' : frame.loaderId
+      const isPage = !frame.unreachableUrl && !isNewPage(frame.url)
+      this.document = isPage ? frame.loaderId : ''
     })
     page.on('Page.lifecycleEvent', ({ name, loaderId }) => {
       if (loaderId !== this.document) return
       if (name === 'DOMContentLoaded') this.emit('domReady')
       if (name === 'load') this.emit('loaded')
-      if (name === 'firstPaint' && !this.painted) {
+      if (name === 'firstContentfulPaint' && !this.painted) {
         this.painted = true
         this.emit('ready')
       }
@@ -131,13 +133,16 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   /** Runs a script in every later page of this window, before the page's own scripts. */
-  inject(source: string): void {
-    this.tell('Page.addScriptToEvaluateOnNewDocument', { source })
+  async inject(source: string): Promise<void> {
+    await this.page.send('Page.addScriptToEvaluateOnNewDocument', { source })
   }
 
   async load(address: string): Promise<void> {
     this.emit('loading')
-    const { errorText } = await this.page.send('Page.navigate', { url: address })
+    const loading = this.page.send('Page.navigate', { url: address })
+    // A new page has waited, so that whatever was injected is there before its first document.
+    this.tell('Runtime.runIfWaitingForDebugger')
+    const { errorText } = await loading
     if (errorText)
       this.emit('failed', {
         code: errorText.replace(/^net::/, ''),
@@ -257,12 +262,11 @@ browserEvents.on('uninvited', () => {
 
 export async function openWindow(): Promise<AppWindow> {
   const window = new AppWindow(await openPage())
-  window.tell('Page.enable')
-  window.tell('Page.setLifecycleEventsEnabled', { enabled: true })
-  window.tell('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
-  window.tell('Runtime.runIfWaitingForDebugger')
-  // A page that is sent on before its process is there loses the scripts and events asked for.
-  await window.page.send('Runtime.evaluate', { expression: '0' })
+  await Promise.all([
+    window.page.send('Page.enable'),
+    window.page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    window.page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+  ])
   return window
 }
 

@@ -137,5 +137,5 @@ export async function giveBridge(window: AppWindow): Promise<void> {
       versions: { node: process.versions.node, shell: appVersion, ...(await browserVersions()) },
     },
   }
-  window.inject(`{const mensaroWindow=${JSON.stringify(facts)};${script}}`)
+  await window.inject(`{const mensaroWindow=${JSON.stringify(facts)};${script}}`)
 }

@@ -1,0 +1,63 @@
+import type { Server } from 'node:http'
+import { app } from '../shell/app'
+import { closeBrowser } from '../shell/browser'
+import { workDone } from '../shell/windows'
+import { initAutoBackup, stopAutoBackup } from './autoBackup'
+import { initAutoLaunch } from './autoLaunch'
+import { serveBridge } from './bridge/server'
+import * as database from './db'
+import { handlers } from './ipc'
+import { notices } from './ipc/app'
+import { checkPrintRecords } from './ipc/print-history'
+import { setupErrorHandlers } from './services/errorHandler'
+import { stopPeriodicErrorLogUpload } from './services/errorLogUpload'
+import { debugLog, failStart } from './utils/fatal'
+import { withTimeout } from './utils/timeout'
+import { createWindow, showMainWindow } from './windows/main'
+
+let started = false
+
+async function initialize(server: Server): Promise<void> {
+  console.log('=== App Ready - Starting initialization ===')
+  debugLog('[Init] Initializing database...')
+  database.init()
+  debugLog('[Init] Database initialized successfully')
+  checkPrintRecords()
+  void initAutoLaunch()
+  debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
+  serveBridge(server, { requests: handlers, notices })
+  console.log('数据库 IPC 处理器已注册')
+  await createWindow()
+  started = true
+  console.log(
+    '[Init] Initialization completed (db/sync/onlineOrder/ipc/image/autoLaunch/autoBackup/window)',
+  )
+}
+
+const LAST_PRINT_WITHIN = 20_000
+let ending = false
+
+async function shutDown(): Promise<void> {
+  if (ending) return
+  ending = true
+  // A start from now on waits for the end and takes over.
+  app.removeAllListeners('activate')
+  await closeBrowser()
+  await withTimeout(workDone(), LAST_PRINT_WITHIN, '关闭前的打印').catch(console.warn)
+  stopPeriodicErrorLogUpload()
+  stopAutoBackup()
+  database.close()
+  process.exit(0)
+}
+
+const endInOrder = () => void shutDown().catch(failStart)
+
+/** Starts everything in its order, and ends it when the last window has closed. */
+export async function start(server: Server): Promise<void> {
+  setupErrorHandlers()
+  app.on('activate', () => started && showMainWindow())
+  app.on('allClosed', endInOrder)
+  app.on('quit', endInOrder)
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, endInOrder)
+  await initialize(server).catch(failStart)
+}
