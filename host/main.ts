@@ -1,6 +1,7 @@
 import { debugLog, failReady } from './utils/fatal'
 import { startAppLog } from './utils/app-log'
 import { browserProgram, openPageAhead, usePagesPort } from '../shell/browser'
+import { hasDisplay } from '../shell/display'
 import { acceptDownloads } from '../shell/downloads'
 import { becomeOnlyHost } from '../shell/instance'
 import { servePages } from '../shell/pages'
@@ -17,6 +18,7 @@ async function startBrowser() {
 
 if (!(await becomeOnlyHost())) process.exit()
 startAppLog()
+if (!hasDisplay()) console.log('未检测到显示器，应用将在后台运行，不显示窗口')
 const server = await startBrowser().catch(failReady)
 if (server) {
   // The browser takes the longest to start, so the rest of the host loads meanwhile.
