@@ -25,3 +25,13 @@ test.each(Object.keys(printerHandlers).filter((channel) => !searches.includes(ch
     )
   },
 )
+
+test.each(['print:discoverAllDevices', 'print:discoverAllDevicesEnhanced'] as const)(
+  '%s succeeds whatever it finds, and keeps its log',
+  async (channel) => {
+    const reply = await printerHandlers[channel]({ useBonjour: false })
+    const message = expect.stringContaining('========== 扫描完成')
+    expect(reply).toMatchObject({ success: true, data: { system: expect.any(Array) } })
+    expect(reply.logs.at(-1)).toMatchObject({ level: 'INFO', message })
+  },
+)

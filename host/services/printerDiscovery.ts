@@ -45,14 +45,16 @@ export async function checkUSBAvailability() {
 
 async function systemEntries() {
   const printers = await listSystemPrinters()
-  return printers.map((printer, index) => ({
+  return printers.map((raw, index) => ({
     id: `system-${index}`,
     type: 'system' as const,
-    name: printer.name,
-    displayName: printer.displayName || printer.name,
-    description: printer.description || '',
-    status: printer.status,
-    isDefault: printer.isDefault,
+    name: raw.name,
+    displayName: raw.displayName || raw.name,
+    description: raw.description || '',
+    status: raw.status,
+    isDefault: raw.isDefault,
+    options: raw.options,
+    raw,
   }))
 }
 
@@ -194,7 +196,8 @@ export async function discoverAllDevices(deviceLog: DeviceLog) {
     network: network.length,
   }
   deviceLog.info(finished(summary.total))
-  return { data: { system, usb, serial, network }, logs: deviceLog.lines, summary }
+  const data = { system, usb, serial, network }
+  return { success: true as const, data, logs: deviceLog.lines, summary }
 }
 
 async function checkServicesAvailability() {
@@ -321,5 +324,12 @@ export async function discoverAllPrintersEnhanced(options: DiscoveryOptions, dev
     network: network.length,
   }
   deviceLog.info(finished(summary.total))
-  return { data, servicesStatus: services, errors, logs: deviceLog.lines, summary }
+  return {
+    success: true as const,
+    data,
+    servicesStatus: services,
+    errors,
+    logs: deviceLog.lines,
+    summary,
+  }
 }
