@@ -121,10 +121,12 @@ export function getErrorLogs() {
 
 const DAY = 24 * 60 * 60 * 1000
 
-export function cleanOldErrorLogs(daysToKeep = 30) {
+/** An emptied field keeps the usual 30 days, and does not delete everything. */
+export function cleanOldErrorLogs(daysToKeep?: number | null) {
   try {
+    const oldest = Date.now() - (daysToKeep ?? 30) * DAY
     const paths = readdirSync(getErrorLogDir()).map((name) => join(getErrorLogDir(), name))
-    const old = paths.filter((path) => Date.now() - statSync(path).mtimeMs > daysToKeep * DAY)
+    const old = paths.filter((path) => statSync(path).mtimeMs < oldest)
     for (const path of old) rmSync(path)
     console.log(`已清理 ${old.length} 个旧错误日志`)
     return { success: true as const, deletedCount: old.length }
