@@ -1,10 +1,10 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { parsePrinters, printHtml } from './printing'
+import { parsePrinters, printHtml, windowsCommand } from './printing'
 import { fittingPaper } from './windowsPrinters'
 
 test('reads names, states and the default from the printer list', () => {
@@ -98,4 +98,13 @@ test.each([
     { kind: 258, width: 40_000, height: 30_000 },
   ]
   expect(fittingPaper(papers, page)).toBe(kind)
+})
+
+test('on Windows, the program that prints is there and gets the whole job', () => {
+  const job = { pageSize: { width: 80_000, height: 300_000 }, copies: 2 }
+  const { program, args } = windowsCommand('C:\\page.pdf', '前台 80', job, 256)
+  expect(existsSync(program)).toBe(true)
+  expect(args.join(' ')).toBe(
+    '-print-to 前台 80 -silent -print-settings noscale,2x,paperkind=256 C:\\page.pdf',
+  )
 })

@@ -1,10 +1,10 @@
 import { execFile } from 'node:child_process'
+import { readdirSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import type * as PdfToPrinter from 'pdf-to-printer'
 import { onPath } from './on-path.js'
 import { powershell } from './powershell'
 import { printWithDialog, renderPdf } from './printBrowser'
@@ -82,22 +82,37 @@ export async function listSystemPrinters(): Promise<SystemPrinter[]> {
   return parsePrinters(stdout)
 }
 
-/** Sends a PDF to a named printer; it is queued there when this ends. */
-async function sendToPrinter(pdf: string, name: string, job: PrintJob, paper?: number) {
-  const { copies = 1, dpi = 300, signal } = job
-  if (process.platform === 'win32') {
-    const windows = createRequire(import.meta.url)('pdf-to-printer') as typeof PdfToPrinter
-    return windows.print(pdf, { printer: name, copies, paperKind: paper, scale: 'noscale' })
+/**
+ * Windows prints PDFs with the program that `pdf-to-printer` brings along. The package itself could
+ * not end it, and a printer that comes back would still print what was given up long ago.
+ */
+export function windowsCommand(pdf: string, name: string, job: PrintJob, paper?: number) {
+  const folder = dirname(createRequire(import.meta.url).resolve('pdf-to-printer'))
+  const program = readdirSync(folder).find((file) => file.endsWith('.exe'))!
+  const settings = ['noscale', `${job.copies ?? 1}x`, ...(paper ? [`paperkind=${paper}`] : [])]
+  return {
+    program: join(folder, program),
+    args: ['-print-to', name, '-silent', '-print-settings', settings.join(','), pdf],
   }
-  const { width, height } = job.pageSize
+}
+
+function cupsCommand(pdf: string, name: string, { copies = 1, dpi = 300, pageSize }: PrintJob) {
   const options = [
-    `media=Custom.${width / 1000}x${height / 1000}mm`,
+    `media=Custom.${pageSize.width / 1000}x${pageSize.height / 1000}mm`,
     `printer-resolution=${dpi}dpi`,
     'print-scaling=none',
   ].flatMap((option) => ['-o', option])
-  const args = ['-d', name, '-n', String(copies), ...options, '--', pdf]
-  await run('lp', args, { signal }).catch((error) => {
-    throw error.stderr ? new Error(error.stderr.trim()) : error
+  return { program: 'lp', args: ['-d', name, '-n', String(copies), ...options, '--', pdf] }
+}
+
+/** Sends a PDF to a named printer; it is queued there when this ends. */
+async function sendToPrinter(pdf: string, name: string, job: PrintJob, paper?: number) {
+  const { program, args } =
+    process.platform === 'win32'
+      ? windowsCommand(pdf, name, job, paper)
+      : cupsCommand(pdf, name, job)
+  await run(program, args, { signal: job.signal, windowsHide: true }).catch((error) => {
+    throw new Error(error.stderr?.trim() || '打印失败，请检查打印机', { cause: error })
   })
 }
 

@@ -85,6 +85,6 @@ export async function printHtmlWindow(request: PagePrintRequest): Promise<PagePr
     return { success: true }
   } catch (error) {
     console.error('打印过程出错:', error)
-    return { success: false, error: messageOf(error) || '打印失败，请检查打印机' }
+    return { success: false, error: messageOf(error) }
   }
 }
