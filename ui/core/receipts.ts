@@ -13,14 +13,17 @@ import {
   getStoreName,
   getTableNumberByOrderNo,
   printCopies,
+  type OrderToPrint,
   type Printer,
 } from './printing'
 import {
   generateLabelHtml,
   labelSize,
   parseTemplate,
+  type PrintedFee,
   type PrintedLine,
   type PrintedOrder,
+  type PromotionBreakdown,
 } from '../lib/printDocuments'
 
 function showPrintFailure(message: string) {
@@ -31,11 +34,12 @@ function showPrintFailure(message: string) {
 }
 
 /** Prints a label for each dish; one that fails does not keep back the others. */
-async function printLabels(order: PrintedOrder, lines: PrintedLine[], customerNoLabel: string) {
+async function printLabels(order: PrintedOrder, lines: PrintedLine[]) {
   const template = await getDefaultTemplate('label')
   const printer = await getActivePrinter('label')
   if (!template || !printer) return
   const data = parseTemplate(template)
+  const customerNoLabel = await getCustomerNoLabel()
   const { width, height } = labelSize(data)
   const pageSize = `${width}x${height}mm`
   const copies = Math.min(5, Math.max(1, Math.trunc(Number(data.printCopies)) || 1))
@@ -65,14 +69,55 @@ async function printLabel(printer: Printer, html: string, pageSize: string) {
   }
 }
 
+interface ReceiptParts {
+  /** Left out, they are those that the order has stored. */
+  fees?: PrintedFee[]
+  promotions?: PromotionBreakdown
+}
+
+/** Prints the copies that the store wants; without a printer for them it says so and gives null. */
+export async function printReceiptCopies(
+  order: OrderToPrint,
+  lines: PrintedLine[],
+  { fees, promotions }: ReceiptParts = {},
+) {
+  const printer = await getActivePrinter('cashier')
+  if (!printer) {
+    ElMessage.warning('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
+    return null
+  }
+  const [template, storeName, customerNoLabel, copies] = await Promise.all([
+    getDefaultTemplate('receipt'),
+    getStoreName(),
+    getCustomerNoLabel(),
+    getPrintCopies(),
+  ])
+  const { order_no: orderNo, table_no: tableNo } = order
+  const html = await generateReceiptHtml(
+    order,
+    lines,
+    template,
+    storeName,
+    customerNoLabel,
+    fees,
+    promotions,
+  )
+  const options = { storeName, tableName: tableNo, customerNoLabel }
+  const orderData = await buildPrintOrderData(order, lines, options)
+  if (fees) orderData.additionalFees = fees
+  const result = await printCopies(
+    copies,
+    { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo },
+    () => dispatchPrint({ printer, printType: 'receipt', html, orderData }),
+  )
+  return { ...result, copies }
+}
+
 /** Prints a paid order's receipt and, where the store wants them, the labels of its dishes. */
 export async function printReceipt(orderNo: string, { labels = false } = {}): Promise<void> {
   try {
-    const order = await dbGet<PrintedOrder & { discount_rate: number | null }>(
-      'SELECT * FROM orders WHERE order_no = ?',
-      [orderNo],
-    )
-    if (!order.success || !order.data) return showPrintFailure('获取订单信息失败')
+    const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+    if (!stored.success || !stored.data) return showPrintFailure('获取订单信息失败')
     const lines = await dbQuery<PrintedLine>(
       `SELECT oi.*, c.name AS category_name FROM order_items oi
        LEFT JOIN dishes d ON d.id = oi.dish_id
@@ -82,39 +127,17 @@ export async function printReceipt(orderNo: string, { labels = false } = {}): Pr
     )
     if (!lines.success || !lines.data.length) return showPrintFailure('获取订单明细失败')
 
-    const [tableName, template, storeName, customerNoLabel, printer, copies] = await Promise.all([
-      getTableNumberByOrderNo(orderNo),
-      getDefaultTemplate('receipt'),
-      getStoreName(),
-      getCustomerNoLabel(),
-      getActivePrinter('cashier'),
-      getPrintCopies(),
-    ])
-    if (!printer) {
-      return void ElMessage.warning('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
+    const order = {
+      ...stored.data,
+      table_no: await getTableNumberByOrderNo(orderNo),
+      // Stored as a fraction, printed in tenths.
+      discount_rate: Math.round(Number(stored.data.discount_rate ?? 1) * 1000) / 100,
     }
-    const printed = {
-      ...order.data,
-      table_no: tableName,
-      discount_rate: Math.round(Number(order.data.discount_rate ?? 1) * 1000) / 100,
-    }
-    const html = await generateReceiptHtml(
-      printed,
-      lines.data,
-      template,
-      storeName,
-      customerNoLabel,
-    )
-    const options = { storeName, tableName, customerNoLabel }
-    const orderData = await buildPrintOrderData(printed, lines.data, options)
-    const result = await printCopies(
-      copies,
-      { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo: tableName },
-      () => dispatchPrint({ printer, printType: 'receipt', html, orderData }),
-    )
+    const result = await printReceiptCopies(order, lines.data)
+    if (!result) return
     if (!result.success) return showPrintFailure(result.error || '全部份数打印失败')
     ElMessage.success('打印成功')
-    if (labels) await printLabels(printed, lines.data, customerNoLabel)
+    if (labels) await printLabels(order, lines.data)
   } catch (error) {
     showPrintFailure(messageOf(error))
   }

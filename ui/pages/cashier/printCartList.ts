@@ -1,16 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '../../../common/error'
-import {
-  buildPrintOrderData,
-  dispatchPrint,
-  generateReceiptHtml,
-  getActivePrinter,
-  getCustomerNoLabel,
-  getDefaultTemplate,
-  getPrintCopies,
-  getStoreName,
-  printCopies,
-} from '../../core/printing'
+import { printReceiptCopies } from '../../core/receipts'
 import type { CartState } from '../../lib/cart'
 import { formatDate } from '../../lib/format'
 import { couponValue, getItemSubtotal, type CartPrice } from '../../lib/pricing'
@@ -36,16 +26,11 @@ function promotionBreakdown(
 
 async function print(cart: CartState, price: CartPrice) {
   if (!cart.cartItems.length) return void ElMessage.warning('购物车为空，无法打印清单')
-  const printer = await getActivePrinter('cashier')
-  if (!printer) {
-    return void ElMessage.warning('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
-  }
   const now = new Date()
-  const tableNo = cart.currentTable?.number ?? ''
   const order = {
     order_no: cart.resumedOrderNo ?? `QD${formatDate(now, 'YYYYMMDDHHmmss')}`,
     created_at: formatDate(now),
-    table_no: tableNo,
+    table_no: cart.currentTable?.number ?? '',
     member_name: cart.currentMember?.name ?? '',
     discount_rate: cart.discountRate,
     original_amount: price.originalAmount,
@@ -62,36 +47,12 @@ async function print(cart: CartState, price: CartPrice) {
     spec_name: line.spec_text,
     spec_selections: line.spec_selections,
   }))
-  const [template, storeName, customerNoLabel, copies] = await Promise.all([
-    getDefaultTemplate('receipt'),
-    getStoreName(),
-    getCustomerNoLabel(),
-    getPrintCopies(),
-  ])
-  const fees = cart.additionalFees
-  const html = await generateReceiptHtml(
-    order,
-    lines,
-    template,
-    storeName,
-    customerNoLabel,
-    fees,
-    promotionBreakdown(cart, price),
-  )
-  const orderData = {
-    ...(await buildPrintOrderData(order, lines, {
-      storeName,
-      tableName: tableNo,
-      customerNoLabel,
-    })),
-    additionalFees: fees,
-  }
-  const result = await printCopies(
-    copies,
-    { printer, printType: 'receipt', contentType: 'order', orderNo: order.order_no, tableNo },
-    () => dispatchPrint({ printer, printType: 'receipt', html, orderData }),
-  )
-  if (result.success) ElMessage.success(`清单打印成功（${copies} 份）`)
+  const result = await printReceiptCopies(order, lines, {
+    fees: cart.additionalFees,
+    promotions: promotionBreakdown(cart, price),
+  })
+  if (!result) return
+  if (result.success) ElMessage.success(`清单打印成功（${result.copies} 份）`)
   else ElMessage.error(`清单打印失败：${result.error || '未知错误'}`)
 }
 
