@@ -27,3 +27,19 @@ export async function confirmAction(
     return false
   }
 }
+
+/**
+ * Lets every dialog open with the cursor in the field, or on the button, that its template marks
+ * with `autofocus`; the browser itself heeds that mark only once in a page's life.
+ */
+export function focusMarkedFields(): void {
+  const focusMarked = (event: Event) => {
+    const marked = (event.target as Element).querySelector<HTMLElement>('[autofocus]')
+    const field = marked?.querySelector('input') ?? marked
+    if (!field) return
+    event.preventDefault()
+    field.focus()
+    if (field instanceof HTMLInputElement) field.select()
+  }
+  document.addEventListener('focus-trap.focus-after-trapped', focusMarked, true)
+}

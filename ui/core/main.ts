@@ -4,6 +4,7 @@ import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { RouterView } from 'vue-router'
+import { focusMarkedFields } from './dialogs'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
 import { createLogger } from './log'
 import { refreshDeviceNo } from './orderNo'
@@ -24,8 +25,10 @@ try {
   const app = createApp(RouterView)
   watchComponents(app)
   provideGlobalConfig({ locale: zhCn }, app, true)
-  // The same words again count up in one box, so that a busy cashier still sees the page.
-  messageConfig.grouping = true
+  // The same words again count up in one box, so that a busy cashier still sees the page. The
+  // corner is free of what comes next: dialogs stand in the middle, totals and buttons to the right.
+  Object.assign(messageConfig, { grouping: true, placement: 'bottom-left' })
+  focusMarkedFields()
   // The router asks at once who is signed in.
   app.use(createPinia())
   app.use(createAppRouter())
