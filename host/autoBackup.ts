@@ -1,7 +1,8 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
+import { messageOf } from '../common/error'
 import { formatLocalDateTime, formatSlashDateTime } from '../common/time'
-import { messageOf, type Reply } from './bridge/reply'
+import type { Reply } from './bridge/reply'
 import { backup, getDb, getDbPath } from './db'
 import { isSound } from './db/snapshot'
 import {

@@ -1,4 +1,4 @@
-import { messageOf } from './bridge/reply'
+import { messageOf } from '../common/error'
 import { close, init } from './db'
 
 /** Run by hand: forgets the stored hot keys, so that the cashier takes the built-in ones. */

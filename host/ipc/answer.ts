@@ -20,5 +20,12 @@ export async function answer<T>(
   }
 }
 
+/** Answers only that it is done. */
+export const answerDone = (failureLabel: string, work: () => unknown) =>
+  answer(failureLabel, async () => {
+    await work()
+    return { success: true as const }
+  })
+
 export const answerData = <T>(failureLabel: string, work: () => T | Promise<T>) =>
   answer(failureLabel, async () => ({ success: true as const, data: await work() }))

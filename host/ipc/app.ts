@@ -1,33 +1,25 @@
 import { existsSync, statSync } from 'node:fs'
+import { messageOf } from '../../common/error'
 import { appDir, appVersion, isPackaged } from '../../shell/build'
 import { openExternal, openFolder } from '../../shell/open'
 import { userDataDir } from '../../shell/paths'
-import { messageOf, type Reply } from '../bridge/reply'
+import type { Reply } from '../bridge/reply'
 import { sendToAll } from '../bridge/server'
 import { appLogPath } from '../utils/app-log'
 import { readLastLines } from '../utils/last-lines'
 import { closeCashierWindow, createCashierWindow } from '../windows/cashier'
-
-async function answer(failureLabel: string, work: () => unknown): Promise<Reply> {
-  try {
-    await work()
-    return { success: true }
-  } catch (error) {
-    console.error(failureLabel, error)
-    return { success: false, error: messageOf(error) }
-  }
-}
+import { answerDone } from './answer'
 
 const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 
 async function openPath(path: string): Promise<Reply> {
   if (!isFolder(String(path))) return { success: false, error: '文件夹不存在' }
-  return answer('打开文件夹失败:', () => openFolder(path))
+  return answerDone('打开文件夹失败', () => openFolder(path))
 }
 
 async function openLogDirectory(): Promise<Reply> {
   if (!isFolder(userDataDir())) return { success: false, error: '目录不存在' }
-  return answer('打开日志目录失败:', () => openFolder(userDataDir()))
+  return answerDone('打开日志目录失败', () => openFolder(userDataDir()))
 }
 
 const OPEN_SCHEMES = ['http:', 'https:', 'mailto:']
@@ -36,7 +28,7 @@ async function openLink(address: string): Promise<Reply> {
   const scheme = URL.parse(String(address))?.protocol
   if (scheme && !OPEN_SCHEMES.includes(scheme))
     return { success: false, error: `不允许的链接协议: ${scheme}` }
-  return answer('打开外部链接失败:', () => openExternal(new URL(address).href))
+  return answerDone('打开外部链接失败', () => openExternal(new URL(address).href))
 }
 
 function getLogPath() {
@@ -73,8 +65,8 @@ export const appHandlers = {
   'app:readLog': readLog,
   'shell:openExternal': openLink,
   'shell:openPath': openPath,
-  'window:openCashierFullscreen': () => answer('打开收银台全屏窗口失败:', createCashierWindow),
-  'window:closeCashierFullscreen': () => answer('关闭收银台全屏窗口失败:', closeCashierWindow),
+  'window:openCashierFullscreen': () => answerDone('打开收银台全屏窗口失败', createCashierWindow),
+  'window:closeCashierFullscreen': () => answerDone('关闭收银台全屏窗口失败', closeCashierWindow),
 }
 
 function relay(channel: 'dish:changed' | 'table:changed', failureLabel: string): void {

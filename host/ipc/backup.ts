@@ -1,6 +1,7 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { messageOf } from '../../common/error'
 import { formatSlashDateTime } from '../../common/time'
 import { showOpenDialog, showSaveDialog } from '../../shell/dialogs'
 import {
@@ -11,7 +12,6 @@ import {
   updateConfig,
   type AutoBackupConfig,
 } from '../autoBackup'
-import { messageOf } from '../bridge/reply'
 import { backup, dump, getDb, getDbPath } from '../db'
 import {
   getBackupDir,

@@ -1,5 +1,5 @@
 import { accessSync, constants } from 'node:fs'
-import { messageOf } from '../bridge/reply'
+import { messageOf } from '../../common/error'
 import { getBackupDir, isPathSafe } from '../utils/backupFiles'
 
 /** Ends a backup request with a text for the user and a code of its own. */

@@ -1,10 +1,9 @@
 import { statSync } from 'node:fs'
 import type { GuardedStatement, SqlParams } from '../../common/sql'
 import { getTodayLocalDate } from '../../common/time'
-import type { Reply } from '../bridge/reply'
 import { backup, get, getDb, getDbPath, query, run, transaction } from '../db'
 import { getBackupDir, isPathSafe } from '../utils/backupFiles'
-import { answer, answerData } from './answer'
+import { answerData, answerDone } from './answer'
 
 interface QueryRequest {
   sql: string
@@ -65,10 +64,9 @@ function databaseInfo() {
   }
 }
 
-async function copyDatabase(path: string): Promise<Reply> {
-  if (!isPathSafe(path, getBackupDir())) return { success: false, error: '无效的备份文件路径' }
+async function copyDatabase(path: string): Promise<void> {
+  if (!isPathSafe(path, getBackupDir())) throw new Error('无效的备份文件路径')
   await backup(path)
-  return { success: true }
 }
 
 export const databaseHandlers = {
@@ -79,11 +77,8 @@ export const databaseHandlers = {
   'db:run': (request: QueryRequest) =>
     answerData('数据库执行失败', () => run(request.sql, request.params)),
   'db:transaction': (statements: GuardedStatement[]) =>
-    answer('事务执行失败', (): Reply => {
-      transaction(statements)
-      return { success: true }
-    }),
-  'db:backup': (path: string) => answer('数据库备份失败', () => copyDatabase(path)),
+    answerDone('事务执行失败', () => transaction(statements)),
+  'db:backup': (path: string) => answerDone('数据库备份失败', () => copyDatabase(path)),
   'db:getInfo': () => answerData('获取数据库信息失败', databaseInfo),
   'db:generateCustomerNo': (type?: CustomerType) =>
     answerData('生成顾客编号失败', () => nextCustomerNo(type)),

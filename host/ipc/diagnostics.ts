@@ -5,7 +5,7 @@ import { cleanOldErrorLogs, getErrorLogDir, getErrorLogs } from '../services/err
 import { checkNetwork, uploadErrorLog, uploadLog } from '../services/reportService'
 import { checkForUpdates, getAppVersion } from '../updater'
 import { appLogPath } from '../utils/app-log'
-import { answer, answerData } from './answer'
+import { answerData, answerDone } from './answer'
 
 /** A page can have crash logs sent, and no other file of this computer. */
 function uploadListedLog(path?: string) {
@@ -14,10 +14,9 @@ function uploadListedLog(path?: string) {
   return { success: false as const, error: '仅允许上传错误日志目录内的文件' }
 }
 
-async function openErrorLogDir() {
-  if (!existsSync(getErrorLogDir())) return { success: false as const, error: '错误日志目录不存在' }
+async function openErrorLogDir(): Promise<void> {
+  if (!existsSync(getErrorLogDir())) throw new Error('错误日志目录不存在')
   await openFolder(getErrorLogDir())
-  return { success: true as const }
 }
 
 export const diagnosticsHandlers = {
@@ -25,7 +24,7 @@ export const diagnosticsHandlers = {
   'log:getErrorLogs': () => ({ success: true as const, logs: getErrorLogs() }),
   'log:uploadError': uploadListedLog,
   'log:cleanOldErrors': cleanOldErrorLogs,
-  'log:openErrorLogDir': () => answer('打开错误日志目录失败', openErrorLogDir),
+  'log:openErrorLogDir': () => answerDone('打开错误日志目录失败', openErrorLogDir),
   'network:check': checkNetwork,
   'updater:check': checkForUpdates,
   'updater:getVersion': () => answerData('获取版本信息失败', getAppVersion),

@@ -1,10 +1,10 @@
-import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import type { SqlValue } from '../../common/sql'
 import { formatLocalDate, formatLocalDateTime } from '../../common/time'
 import { getDb, runMigrationsOn } from '../db'
 import type { Connection } from '../db/connection'
 import { up as createRecords } from '../db/migrations/005_add_print_history'
+import { answer } from './answer'
 
 export interface PrintHistoryRow {
   id: Id
@@ -76,17 +76,8 @@ function hoursAgo(value: unknown, unit: number, usual: number): string {
   return formatLocalDateTime(new Date(Date.now() - hours * 3_600_000))
 }
 
-async function answer<T extends object>(
-  failureLabel: string,
-  work: (db: Connection) => T,
-): Promise<({ success: true } & T) | { success: false; error: string; data?: undefined }> {
-  try {
-    return { success: true, ...work(getDb()) }
-  } catch (error) {
-    console.error(failureLabel, error)
-    return { success: false, error: messageOf(error) }
-  }
-}
+const answerFromStore = <T extends object>(failureLabel: string, work: (db: Connection) => T) =>
+  answer(failureLabel, () => ({ success: true as const, ...work(getDb()) }))
 
 interface HistoryFilter {
   limit?: number
@@ -407,30 +398,31 @@ function rebuildDatabase(db: Connection) {
 
 export const printHistoryHandlers = {
   'print:addHistory': (record: NewPrintHistory) =>
-    answer('添加打印历史失败:', (db) => ({ data: addHistory(db, record) })),
+    answerFromStore('添加打印历史失败', (db) => ({ data: addHistory(db, record) })),
   'print:addToQueue': (task: NewPrintTask) =>
-    answer('添加打印队列失败:', (db) => ({ data: addToQueue(db, task) })),
+    answerFromStore('添加打印队列失败', (db) => ({ data: addToQueue(db, task) })),
   'print:cleanHistory': (request: { daysToKeep?: number }) =>
-    answer('清理打印历史失败:', (db) => ({ data: cleanHistory(db, request) })),
+    answerFromStore('清理打印历史失败', (db) => ({ data: cleanHistory(db, request) })),
   'print:cleanQueue': (request: { hoursToKeep?: number }) =>
-    answer('清理打印队列失败:', (db) => ({ data: cleanQueue(db, request) })),
+    answerFromStore('清理打印队列失败', (db) => ({ data: cleanQueue(db, request) })),
   'print:deleteQueue': (request: { id: Id }) =>
-    answer('删除打印队列任务失败:', (db) => ({ data: deleteQueue(db, request) })),
+    answerFromStore('删除打印队列任务失败', (db) => ({ data: deleteQueue(db, request) })),
   'print:diagnoseDatabase': () =>
-    answer('[打印管理] 诊断数据库失败:', (db) => ({ data: diagnoseDatabase(db) })),
-  'print:forceCreateTables': () => answer('[打印管理] 强制创建表失败:', forceCreateTables),
+    answerFromStore('[打印管理] 诊断数据库失败', (db) => ({ data: diagnoseDatabase(db) })),
+  'print:forceCreateTables': () => answerFromStore('[打印管理] 强制创建表失败', forceCreateTables),
   'print:getHistory': (request: HistoryFilter) =>
-    answer('获取打印历史失败:', (db) => getHistory(db, request)),
+    answerFromStore('获取打印历史失败', (db) => getHistory(db, request)),
   'print:getHistoryStats': () =>
-    answer('获取打印统计失败:', (db) => ({ data: getHistoryStats(db) })),
+    answerFromStore('获取打印统计失败', (db) => ({ data: getHistoryStats(db) })),
   'print:getQueue': (request: QueueFilter) =>
-    answer('获取打印队列失败:', (db) => ({ data: getQueue(db, request) })),
-  'print:rebuildDatabase': () => answer('[打印管理] 重建数据库失败:', rebuildDatabase),
+    answerFromStore('获取打印队列失败', (db) => ({ data: getQueue(db, request) })),
+  'print:rebuildDatabase': () => answerFromStore('[打印管理] 重建数据库失败', rebuildDatabase),
   'print:updateHistory': (request: HistoryUpdate) =>
-    answer('更新打印历史失败:', (db) => updateHistory(db, request)),
+    answerFromStore('更新打印历史失败', (db) => updateHistory(db, request)),
   'print:updateQueue': (request: TaskUpdate) =>
-    answer('更新打印队列失败:', (db) => updateQueue(db, request)),
-  'printer:getAllStatus': () => answer('获取打印机状态失败:', (db) => ({ data: getAllStatus(db) })),
+    answerFromStore('更新打印队列失败', (db) => updateQueue(db, request)),
+  'printer:getAllStatus': () =>
+    answerFromStore('获取打印机状态失败', (db) => ({ data: getAllStatus(db) })),
   'printer:updateStatus': (report: StatusReport) =>
-    answer('更新打印机状态失败:', (db) => updateStatus(db, report)),
+    answerFromStore('更新打印机状态失败', (db) => updateStatus(db, report)),
 }
