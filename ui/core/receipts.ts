@@ -1,5 +1,6 @@
 import { ElMessage, ElMessageBox } from 'element-plus'
 import { messageOf } from '../../common/error'
+import { formatAmount } from '../../common/money'
 import { dbGet, dbQuery } from './database'
 import { confirmAction } from './dialogs'
 import {
@@ -143,8 +144,20 @@ export async function printReceipt(orderNo: string, { labels = false } = {}): Pr
   }
 }
 
+/** Asks beside what the customer is waiting for: the number to be called and the change. */
 export async function promptPrintReceipt(orderNo: string, options: { labels: boolean }) {
-  const question = '结账成功！是否需要打印小票？'
+  const sale = await dbGet<{ customer_no: string | null; change_amount: number | null }>(
+    'SELECT customer_no, change_amount FROM orders WHERE order_no = ?',
+    [orderNo],
+  )
+  const { customer_no: number, change_amount: change } = (sale.success && sale.data) || {}
+  const question = [
+    '结账成功！是否需要打印小票？',
+    number && `${await getCustomerNoLabel()}：${number}`,
+    change && `找零：¥${formatAmount(change)}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
   if (await confirmAction(question, choice)) await printReceipt(orderNo, options)
 }
