@@ -1,4 +1,5 @@
 import type { Id } from '../../common/id'
+import { readRecord } from '../../common/json'
 
 type DeviceType = 'usb' | 'network' | 'serial' | 'bluetooth'
 
@@ -27,21 +28,6 @@ export interface PrinterRow {
   escpos_config: unknown
   paper_size: string | null
   dpi: number | null
-}
-
-/** A JSON column as a record; anything else counts as an empty one. */
-export function readRecord(column: unknown): Record<string, unknown> {
-  let value = column
-  if (typeof column === 'string') {
-    try {
-      value = JSON.parse(column)
-    } catch {
-      return {}
-    }
-  }
-  return value !== null && typeof value === 'object' && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : {}
 }
 
 interface ConnectionConfig {

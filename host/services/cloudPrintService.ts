@@ -3,7 +3,7 @@ import http from 'node:http'
 import https from 'node:https'
 import { text } from 'node:stream/consumers'
 import { messageOf } from '../../common/error'
-import { readRecord } from '../escpos/config'
+import { readRecord } from '../../common/json'
 import { revealSecret } from '../utils/cloudSecrets'
 import { createLogger } from '../utils/log'
 

@@ -1,6 +1,7 @@
 import { messageOf } from '../../common/error'
+import { readRecord } from '../../common/json'
 import type { Connection } from '../db/connection'
-import { buildPrinterConfigFromRow, readRecord, type PrinterRow } from '../escpos/config'
+import { buildPrinterConfigFromRow, type PrinterRow } from '../escpos/config'
 import { noticeLines, printKitchen, printLines, printReceipt } from '../escpos/documents'
 import { createLogger } from '../utils/log'
 import { print as printInCloud, type Endpoints } from './cloudPrintService'

@@ -147,7 +147,14 @@ export async function getWindowsPrintersWMI() {
   }
 }
 
-const finished = (count: number) => `========== 扫描完成，共发现 ${count} 个设备 ==========`
+/** The reply of a search, with the count of each list and of all together. */
+function finish<Lists extends Record<string, unknown[]>>(data: Lists, deviceLog: DeviceLog) {
+  const counts = Object.entries(data).map(([name, list]) => [name, list.length] as const)
+  const total = counts.reduce((sum, [, count]) => sum + count, 0)
+  deviceLog.info(`========== 扫描完成，共发现 ${total} 个设备 ==========`)
+  const summary = { total, ...(Object.fromEntries(counts) as Record<keyof Lists, number>) }
+  return { success: true as const, data, logs: deviceLog.lines, summary }
+}
 
 /** Searches one kind of device after the other; a search that fails never stops the next. */
 export async function discoverAllDevices(deviceLog: DeviceLog) {
@@ -188,16 +195,7 @@ export async function discoverAllDevices(deviceLog: DeviceLog) {
     deviceLog.warning('未检测到网络接口，跳过网络扫描')
   }
 
-  const summary = {
-    total: system.length + usb.length + serial.length + network.length,
-    system: system.length,
-    usb: usb.length,
-    serial: serial.length,
-    network: network.length,
-  }
-  deviceLog.info(finished(summary.total))
-  const data = { system, usb, serial, network }
-  return { success: true as const, data, logs: deviceLog.lines, summary }
+  return finish({ system, usb, serial, network }, deviceLog)
 }
 
 async function checkServicesAvailability() {
@@ -313,23 +311,6 @@ export async function discoverAllPrintersEnhanced(options: DiscoveryOptions, dev
   tellFound('USB', 'usb', usb.length, '打印机', [])
   tellFound('串口', 'serial', serial.length, '设备', [])
 
-  const data = { system, wmi, bonjour, usb, serial, network }
-  const summary = {
-    total: Object.values(data).reduce((total, list) => total + list.length, 0),
-    system: system.length,
-    wmi: wmi.length,
-    bonjour: bonjour.length,
-    usb: usb.length,
-    serial: serial.length,
-    network: network.length,
-  }
-  deviceLog.info(finished(summary.total))
-  return {
-    success: true as const,
-    data,
-    servicesStatus: services,
-    errors,
-    logs: deviceLog.lines,
-    summary,
-  }
+  const lists = { system, wmi, bonjour, usb, serial, network }
+  return { ...finish(lists, deviceLog), servicesStatus: services, errors }
 }

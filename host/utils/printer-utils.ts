@@ -1,4 +1,4 @@
-import { readRecord } from '../escpos/config'
+import { readRecord } from '../../common/json'
 
 /** A paper size as it is stored or sent: a roll ("80mm"), a label ("30x40mm"), "A4", a record. */
 export type PageSize =
