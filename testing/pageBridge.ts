@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
+import { messageOf } from '../common/error'
 import type { GuardedStatement, SqlParams } from '../common/sql'
-import { messageOf } from '../host/bridge/reply'
 import type { Connection } from '../host/db/connection'
 import { migratedDatabase, runStatements } from './database'
 

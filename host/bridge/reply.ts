@@ -2,5 +2,3 @@
 export type Reply<Data = void> =
   | (Data extends void ? { success: true; data?: undefined } : { success: true; data: Data })
   | { success: false; error: string; data?: undefined }
-
-export { messageOf } from '../../common/error'
