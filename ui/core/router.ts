@@ -3,7 +3,6 @@ import type { Component } from 'vue'
 import {
   createRouter,
   createWebHashHistory,
-  isNavigationFailure,
   NavigationFailureType,
   type RouteLocationNormalized,
   type RouteRecordRaw,
@@ -106,10 +105,11 @@ export function createAppRouter() {
   })
 
   router.afterEach((to, from, failure) => {
-    if (!failure) {
+    const failed = failure && NavigationFailureType[failure.type]
+    if (!failed) {
       log.debug('[Router] Navigation completed successfully to:', to.path)
-    } else if (!isNavigationFailure(failure, NavigationFailureType.duplicated)) {
-      report('[Router] Navigation failed', { From: from.path, To: to.path, Failure: failure })
+    } else if (failed !== 'duplicated') {
+      report('[Router] Navigation failed', { From: from.path, To: to.path, Failure: failed })
     }
   })
 
