@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process'
+import { hasDisplay } from './display'
 import { onPath } from './on-path.js'
 import { powershell } from './powershell'
 
@@ -15,6 +16,7 @@ const topmost = `
 
 /** Keeps the window with this title above all others, where the system offers a way to ask. */
 export function keepOnTop(title: string): void {
+  if (!hasDisplay()) return
   const wmctrl = onPath('wmctrl')
   const command =
     process.platform === 'win32'
