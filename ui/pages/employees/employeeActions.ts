@@ -94,9 +94,9 @@ async function change(
   return reply.success || fail(what, reply.error)
 }
 
-// The actions answer whether the list has to be read again.
-
 const permissionsOf = (role: string) => JSON.stringify(roleDefaultBuckets(role))
+
+// The actions answer whether the list has to be read again.
 
 export async function createEmployee(fields: EmployeeFields): Promise<boolean> {
   if (!(await checkPermission('manage_employees'))) return false

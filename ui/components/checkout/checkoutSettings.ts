@@ -1,4 +1,4 @@
-import { dbQuery } from './database'
+import { dbQuery } from '../../core/database'
 
 const defaults = {
   enable_stock: 'true',
