@@ -2,20 +2,22 @@ import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import type { GuardedStatement, SqlParams } from '../../common/sql'
 import type { Reply } from '../../host/bridge/reply'
+import { plainReason } from '../lib/plainReason'
 import { createLogger } from './log'
 
 const log = createLogger('DB')
 
 /** A call that never reached the host answers like one that failed there, so no page has to catch. */
-async function answer<T>(failure: string, call: () => Promise<T>) {
+async function answer<Data>(
+  failure: string,
+  call: () => Promise<Reply<Data>>,
+): Promise<Reply<Data>> {
   try {
-    return await call()
+    const reply = await call()
+    return reply.success ? reply : { ...reply, error: plainReason(reply.error) }
   } catch (error) {
     log.error(failure, error)
-    return {
-      success: false as const,
-      error: messageOf(error),
-    }
+    return { success: false, error: messageOf(error) }
   }
 }
 

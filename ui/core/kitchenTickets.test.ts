@@ -4,6 +4,11 @@ import type { PrintJob } from '../../host/services/printJob'
 import { openPageBridge } from '../../testing/pageBridge'
 import { autoPrintKitchenOrder, printKitchenNotice } from './kitchenTickets'
 
+const told = vi.hoisted(() => [] as string[])
+vi.mock('element-plus', () => ({
+  ElMessage: { warning: ({ message }: { message: string }) => told.push(message) },
+}))
+
 let db: Connection
 let jobs: PrintJob[]
 let history: { id: number; status: string }[]
@@ -70,11 +75,12 @@ test('one copy that came out marks the lines that it carried, and no others', as
   expect(unprinted()).toEqual([3, 4, 5, 6])
 })
 
-test('what no printer took stays to be printed', async () => {
+test('what no printer took stays to be printed, and somebody is told', async () => {
   print = () => {
     throw new Error('offline')
   }
   expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
+  expect(told).toEqual([expect.stringContaining('请通知后厨')])
   expect(unprinted()).toEqual([2, 3])
   db.exec(`UPDATE printers SET status = 0 WHERE type = 'kitchen'`)
   expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })

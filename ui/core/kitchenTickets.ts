@@ -1,3 +1,4 @@
+import { ElMessage } from 'element-plus'
 import { messageOf } from '../../common/error'
 import type { Id } from '../../common/id'
 import { formatLocalDateTime } from '../../common/time'
@@ -77,6 +78,13 @@ export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeR
 type KitchenResult =
   { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
 
+/** Stays until somebody has seen it: without a ticket nobody cooks. */
+function missed(reason: string): KitchenResult {
+  const message = `厨房单没有打印：${reason}。请通知后厨，并检查打印机`
+  ElMessage.warning({ message, duration: 0, showClose: true })
+  return { printed: false, reason }
+}
+
 /** Sends the lines that the kitchen has not received yet; they stay marked open until a copy is out. */
 export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
   try {
@@ -88,7 +96,7 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     const order = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
     if (!order.success || !order.data) {
       console.error('获取订单信息失败')
-      return { printed: false, reason: '订单信息缺失' }
+      return missed('订单信息缺失')
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
     const lines = await dbQuery<PrintedLine & { id: Id }>(
@@ -100,7 +108,7 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     )
     if (!lines.success || lines.data.length === 0) {
       console.error('获取订单明细失败')
-      return { printed: false, reason: '订单明细缺失' }
+      return missed('订单明细缺失')
     }
 
     const template = await getDefaultTemplate('kitchen')
@@ -126,7 +134,7 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
     if (!success) {
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
-      return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
+      return missed('厨房打印机全部失败（断电/缺纸/离线）')
     }
     if (unprinted.length > 0) {
       await markKitchenPrinted(
@@ -137,6 +145,6 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
-    return { printed: false, reason: messageOf(error) }
+    return missed(messageOf(error))
   }
 }

@@ -27,7 +27,7 @@ try {
   provideGlobalConfig({ locale: zhCn }, app, true)
   // The same words again count up in one box, so that a busy cashier still sees the page. The
   // corner is free of what comes next: dialogs stand in the middle, totals and buttons to the right.
-  Object.assign(messageConfig, { grouping: true, placement: 'bottom-left' })
+  Object.assign(messageConfig, { grouping: true, placement: 'bottom-left', duration: 4000 })
   focusMarkedFields()
   // The router asks at once who is signed in.
   app.use(createPinia())

@@ -2,6 +2,7 @@ import { ElMessage, ElMessageBox } from 'element-plus'
 import { messageOf } from '../../common/error'
 import { formatAmount } from '../../common/money'
 import { dbGet, dbQuery } from './database'
+import { plainReason } from '../lib/plainReason'
 import { confirmAction } from './dialogs'
 import {
   buildPrintOrderData,
@@ -27,7 +28,8 @@ import {
   type PromotionBreakdown,
 } from '../lib/printDocuments'
 
-function showPrintFailure(message: string) {
+function showPrintFailure(reason: string) {
+  const message = plainReason(reason)
   if (message.length <= 100 && !message.includes('\n')) {
     return void ElMessage.error(`打印失败：${message}`)
   }

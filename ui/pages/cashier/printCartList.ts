@@ -4,6 +4,7 @@ import { printReceiptCopies } from '../../core/receipts'
 import type { CartState } from '../../lib/cart'
 import { formatDate } from '../../lib/format'
 import { couponValue, getItemSubtotal, type CartPrice } from '../../lib/pricing'
+import { plainReason } from '../../lib/plainReason'
 import { getFullGiftDescription } from '../../lib/promotionMatches'
 import type { PrintedLine, PromotionBreakdown } from '../../lib/printDocuments'
 
@@ -53,7 +54,7 @@ async function print(cart: CartState, price: CartPrice) {
   })
   if (!result) return
   if (result.success) ElMessage.success(`清单打印成功（${result.copies} 份）`)
-  else ElMessage.error(`清单打印失败：${result.error || '未知错误'}`)
+  else ElMessage.error(`清单打印失败：${plainReason(result.error || '未知错误')}`)
 }
 
 /** Prints the cart as it stands; no order is stored or changed. */

@@ -1,0 +1,11 @@
+/** What the system reports in its own words, as staff would say it, with what to do next. */
+const plainWords: [RegExp, string][] = [
+  [/database (table )?is locked/, '数据库正忙，请稍后重试'],
+  [/database or disk is full/, '磁盘空间不足，请清理磁盘后重试'],
+  [/attempt to write a readonly database/, '数据库无法写入，请检查磁盘和文件权限'],
+  [/database disk image is malformed/, '数据库文件已损坏，请联系管理员从备份还原'],
+  [/(打开打印机失败: )?connect E[A-Z]+ (\S+)/, '连接不上打印机（$2），请检查电源和网络'],
+]
+
+export const plainReason = (reason: string): string =>
+  plainWords.reduce((text, [pattern, words]) => text.replace(pattern, words), reason)
