@@ -108,6 +108,9 @@ function prepareProfile(): void {
   }
 }
 
+/** In another locale the browser loses the Chinese names of files. */
+const environment = () => ({ ...process.env, LANGUAGE: 'zh_CN', LC_ALL: 'C.UTF-8' })
+
 let pagesPort = 0
 let running: Browser | undefined
 const sessions = new Map<string, { id: string; events: EventEmitter }>()
@@ -135,7 +138,7 @@ function launch(startAddress: string): Browser {
       '--remote-debugging-pipe',
       ...(hasDisplay() ? [`--app=${startAddress}`] : ['--headless', '--no-startup-window']),
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    { env: environment(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   )
   const [, , , commands, answers] = child.stdio as unknown as [null, null, null, Writable, Readable]
   const calls = new Map<number, Call>()
@@ -246,10 +249,10 @@ async function attachTo(browser: Browser): Promise<void> {
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/**
- * The browser, started if need be. One that is still closing keeps the profile, takes the new start
- * for its own and the new process ends well; hence the second tries.
- */
+/** How a start ends while another browser, still closing, has the profile: with or without a window. */
+const PROFILE_IN_USE = [0, 21]
+
+/** The browser, started if need be. */
 async function startedWith(address: string): Promise<{ browser: Browser; started: boolean }> {
   if (running) return { browser: running, started: false }
   for (const deadline = Date.now() + OPEN_TIMEOUT; ; await pause(200)) {
@@ -261,7 +264,8 @@ async function startedWith(address: string): Promise<{ browser: Browser; started
       return { browser, started: true }
     } catch {
       const code = await browser.exited
-      if (code !== 0 || Date.now() > deadline) throw new Error(`浏览器无法启动（退出码 ${code}）`)
+      if (!PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
+        throw new Error(`浏览器无法启动（退出码 ${code}）`)
     }
   }
 }
@@ -298,6 +302,7 @@ async function openNow(): Promise<Page> {
     await browser.send('Target.createTarget', { url: address, newWindow: true })
   } else if (!started) {
     spawn(browserProgram(), [...browserArguments(pagesPort), `--app=${address}`], {
+      env: environment(),
       stdio: 'ignore',
     }).on('error', () => {})
   }

@@ -173,7 +173,7 @@ test('a killed till leaves its store free, and a full disk under its log does no
 })
 
 test('without a browser the start says what is missing', async () => {
-  const { exited, output } = startHost({ env: { PATH: '' } })
+  const { exited, output } = startHost({ env: { PATH: '' }, dataDir: newFolder() })
   expect(await exited).toBe(1)
   expect(output()).toContain('软件启动环境初始化失败，无法继续运行。')
   expect(output()).toContain('未找到浏览器')

@@ -188,9 +188,11 @@ export async function computeCartFees(
     orderType: cart.orderMode,
     peopleCount: cart.guestCount || 1,
   }
-  return cart.resumedOrderNo
-    ? computeOrderAdditionalFees(query, { ...basis, orderNo: cart.resumedOrderNo })
-    : computeAdditionalFees(query, basis)
+  const stored = cart.resumedOrderNo
+    ? await computeOrderAdditionalFees(query, { ...basis, orderNo: cart.resumedOrderNo })
+    : []
+  // An order stored with a combo has none, and may since hold other dishes.
+  return stored.length ? stored : computeAdditionalFees(query, basis)
 }
 
 /**

@@ -3,7 +3,7 @@ import type { GuardedStatement } from '../../common/sql'
 import type { Connection } from '../../host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '../../testing/database'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
-import { dishLine } from './cartOperations'
+import { computeCartFees, dishLine } from './cartOperations'
 import {
   clearOrderStatements,
   clearedTooLateMessage,
@@ -194,7 +194,7 @@ describe('an order taken back', () => {
     expect(tables()).toEqual([0, 0, 2, 3])
   })
 
-  it('carries no fees once it holds a combo', () => {
+  it('carries no fees while it holds a combo', async () => {
     db.exec(`INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount)
              VALUES (11, 'R1', '茶位', 'fixed', 2)`)
     const cart = cartOf({})
@@ -202,6 +202,15 @@ describe('an order taken back', () => {
     cart.cartItems = [dishLine(noodles, { combo_id: 1, combo_group_id: 'combo_1' })]
     run(holdOrderStatements(store(cart)))
     expect(all('SELECT id FROM order_additional_fees')).toEqual([])
+
+    db.exec(
+      `INSERT INTO additional_fee_configs (name, fee_type, amount) VALUES ('茶位', 'fixed', 3)`,
+    )
+    const fees = async () =>
+      (await computeCartFees(queryRowsOf(db), cart, 50)).map(({ amount }) => amount)
+    expect(await fees()).toEqual([])
+    cart.cartItems = [dishLine(noodles)]
+    expect(await fees()).toEqual([3])
   })
 })
 
