@@ -30,6 +30,6 @@ export const canItemDiscount = () => hasPermission('item_discount')
 export const canFreeOrder = () => hasPermission('free_order')
 export const canWipeZero = () => hasPermission('wipe_zero')
 export const canCreateMember = () => hasPermission('member_create')
-export const canTableAction = (
-  action: 'merge' | 'transfer' | 'split' | 'checkout' | 'delete' | 'manage',
-) => hasPermission(`table_${action}`)
+
+type TableAction<Code = PermissionCode> = Code extends `table_${infer Action}` ? Action : never
+export const canTableAction = (action: TableAction) => hasPermission(`table_${action}`)
