@@ -120,13 +120,15 @@ const policy = "default-src 'none'; img-src data:; font-src data:; style-src 'un
 
 /**
  * The document as it is printed: on its paper, and without reaching anything. The meta element must
- * come after the doctype, or the page is laid out by other rules.
+ * come after the doctype, or the page is laid out by other rules. A word that left the paper would
+ * have the browser shrink the whole page.
  */
 function printable(html: string, { width, height }: PrintJob['pageSize']): string {
   const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
   return `${doctype || '<!doctype html>'}<meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
-<style>@page { size: ${width / 1000}mm ${height / 1000}mm !important; margin: 0 !important }</style>
+<style>@page { size: ${width / 1000}mm ${height / 1000}mm !important; margin: 0 !important }
+html { overflow-wrap: break-word }</style>
 ${html.slice(doctype.length)}`
 }
 

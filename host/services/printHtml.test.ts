@@ -22,7 +22,8 @@ describe.skipIf(missing)(`on a system printer ${missing ? `(skipped: ${missing})
   ])('%s fills its paper, and nothing is cut', async (_what, pageSize, width, height) => {
     const frame = `position: absolute; left: 2mm; top: 2mm; box-sizing: border-box;
       width: ${width - 4}mm; height: ${height - 4}mm; border: 1mm solid`
-    const html = `<!doctype html><html><body style="margin: 0"><div style="${frame}">菜</div></body></html>`
+    const remark = '8'.repeat(60)
+    const html = `<!doctype html><html><body style="margin: 0"><div style="${frame}">${remark}</div></body></html>`
     const request = { html, printerName: '前台小票', pageSize }
     expect(await printHtmlWindow(request)).toEqual({ success: true })
 

@@ -157,11 +157,12 @@ function ticketPage({ data, fontSize, lineHeight, content }: Ticket): string {
             flex: none;
           }
           .line > span:first-child {
-            flex: 1;
-            min-width: 5em;
+            flex: 1 1 5em;
           }
+          /* On narrow paper, the room around the numbers goes before that of the name. */
           .line > span:not(:first-child) {
-            white-space: nowrap;
+            flex-shrink: 9999;
+            min-width: max-content;
           }
         </style>
       </head>
