@@ -14,7 +14,6 @@ async function start(visible = false): Promise<Browser> {
   const { launch } = await import('puppeteer-core')
   const userDataDir = await mkdtemp(join(tmpdir(), 'mensaro-browser-'))
   const everything = { recursive: true, force: true, maxRetries: 5 }
-  const removeProfile = () => rmSync(userDataDir, everything)
   const browser = await launch({
     executablePath,
     userDataDir,
@@ -34,10 +33,18 @@ async function start(visible = false): Promise<Browser> {
       ...(visible ? ['--app=data:text/html,', '--disable-print-preview', '--test-type'] : []),
     ],
   })
-  // The host may well end before its browser does.
-  process.once('exit', removeProfile)
+  // The host may well end before its browser does, which would still hold its profile.
+  const abandon = () => {
+    browser.process()?.kill('SIGKILL')
+    try {
+      rmSync(userDataDir, everything)
+    } catch (error) {
+      console.warn('未能删除打印用的临时文件:', error)
+    }
+  }
+  process.once('exit', abandon)
   browser.process()?.once('exit', () => {
-    process.off('exit', removeProfile)
+    process.off('exit', abandon)
     rm(userDataDir, everything).catch(() => {})
   })
   return browser
