@@ -5,7 +5,10 @@ const plainWords: [RegExp, string][] = [
   [/attempt to write a readonly database/, '数据库无法写入，请检查磁盘和文件权限'],
   [/database disk image is malformed/, '数据库文件已损坏，请联系管理员从备份还原'],
   [/(打开打印机失败: )?connect E[A-Z]+ (\S+)/, '连接不上打印机（$2），请检查电源和网络'],
-  [/(\S+失败: )?\S+ 超时 \(\d+ms\)/, '打印机没有响应，请检查电源、纸张和连接'],
+  [
+    /(\S+失败: )?(\S+ 超时 \(\d+ms\)|(read|write) E[A-Z]+)/,
+    '打印机没有响应，请检查电源、纸张和连接',
+  ],
 ]
 
 export const plainReason = (reason: string): string =>
