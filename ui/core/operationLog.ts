@@ -1,13 +1,14 @@
 import type { Id } from '../../common/id'
+import type { GuardedStatement } from '../../common/sql'
 import { formatLocalDateTime } from '../../common/time'
-import { describeOperation, insertLogRow, type OperationLogRow } from '../lib/operationLogRow'
-import { operationTypeOf, type OperationType } from '../lib/operationType'
+import { insertLogEntry, insertLogRow, type OperationType } from '../lib/operationLogRow'
 import { dbRun } from './database'
 import { getCurrentOperatorId, getCurrentOperatorName } from './user'
 
+const now = () => formatLocalDateTime(new Date())
+
 /** A log entry that cannot be written never troubles the action that it tells of. */
-async function insert(row: OperationLogRow): Promise<void> {
-  const { sql, params } = insertLogRow(row, formatLocalDateTime(new Date()))
+async function write({ sql, params }: GuardedStatement): Promise<void> {
   await dbRun(sql, params)
 }
 
@@ -20,13 +21,9 @@ export function addLog(entry: {
   employeeId?: Id | null
   type?: OperationType
 }): Promise<void> {
-  return insert({
-    employeeId: entry.employeeId ?? getCurrentOperatorId(),
-    type: entry.type || operationTypeOf(entry.action),
-    module: entry.module,
-    action: entry.action,
-    details: describeOperation(entry.content ?? '', entry.operator ?? getCurrentOperatorName()),
-  })
+  const operator = entry.operator ?? getCurrentOperatorName()
+  const employeeId = entry.employeeId ?? getCurrentOperatorId()
+  return write(insertLogEntry({ ...entry, operator, employeeId }, now()))
 }
 
 /** Records structured details, which are kept as JSON. */
@@ -37,11 +34,9 @@ export function logOperation(operation: {
   employeeId: Id | null
   details?: unknown
 }): Promise<void> {
-  return insert({
-    ...operation,
-    employeeId: operation.employeeId || null,
-    details: operation.details == null ? null : JSON.stringify(operation.details),
-  })
+  const details = operation.details == null ? null : JSON.stringify(operation.details)
+  const employeeId = operation.employeeId || null
+  return write(insertLogRow({ ...operation, employeeId, details }, now()))
 }
 
 export const logLogin = (employeeId: Id, name: string) =>

@@ -2,8 +2,7 @@ import type { Id } from '../../common/id'
 import { parseJson } from '../../common/json'
 import { formatAmount, roundTo } from '../../common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '../../common/sql'
-import { describeOperation, insertLogRow } from './operationLogRow'
-import { operationTypeOf } from './operationType'
+import { insertLogEntry } from './operationLogRow'
 import { insertInto, isOpenSql, updateRows } from './sql'
 
 /** A row of `shift_records` with the name of the employee who opened it. */
@@ -203,13 +202,13 @@ interface Operator {
 }
 
 const logShift = (action: string, content: string, operator: Operator, now: string) =>
-  insertLogRow(
+  insertLogEntry(
     {
       employeeId: operator.operatorId,
-      type: operationTypeOf(action),
+      operator: operator.operatorName,
       module: '交接班',
       action,
-      details: describeOperation(content, operator.operatorName),
+      content,
     },
     now,
   )
