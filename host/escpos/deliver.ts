@@ -1,9 +1,9 @@
 import { messageOf } from '../../common/error'
-import { inTurn } from '../services/printQueues'
 import { createLogger } from '../utils/log'
 import { withTimeout } from '../utils/timeout'
 import type { PrinterConfig } from './config'
 import { createDevice, formatUSBError } from './device'
+import { inTurn } from './turns'
 
 const log = createLogger('ESC/POS')
 

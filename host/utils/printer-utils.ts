@@ -1,40 +1,28 @@
 import { readRecord } from '../../common/json'
+import type { PaperSize } from '../../shell/windowsPrinters'
 
 /** A paper size as it is stored or sent: a roll ("80mm"), a label ("30x40mm"), "A4", a record. */
 export type PageSize =
   string | { width?: number; height?: number; unit?: string; size?: string } | null
 
-/** Thousandths of a millimetre. */
-export interface Microns {
-  width: number
-  height: number
-}
+const rolls = ['44mm', '57mm', '58mm', '76mm', '78mm', '80mm']
 
-const rollPixels: Record<string, number> = {
-  '44mm': 166,
-  '57mm': 215,
-  '58mm': 219,
-  '76mm': 287,
-  '78mm': 295,
-  '80mm': 302,
-}
-
-const millimetres = (width: number, height: number): Microns => ({
+const millimetres = (width: number, height: number): PaperSize => ({
   width: width * 1000,
   height: height * 1000,
 })
 
 /** Pixels are those of a page, 96 to the inch. */
-export const convertPixelsToMicrons = (pixels: number): number => Math.ceil(pixels * 264.5833)
+const convertPixelsToMicrons = (pixels: number): number => Math.ceil(pixels * 264.5833)
 
-export function parsePaperSizeInMicrons(pageSize?: PageSize): Microns {
+export function parsePaperSizeInMicrons(pageSize?: PageSize): PaperSize {
   if (typeof pageSize === 'string') {
     const custom = readRecord(pageSize)
     if (custom.size === 'custom') return parsePaperSizeInMicrons(custom)
     if (pageSize === 'A4') return millimetres(210, 297)
     const label = /^(\d+)x(\d+)mm$/i.exec(pageSize)
     if (label) return millimetres(Number(label[1]), Number(label[2]))
-    return millimetres(pageSize in rollPixels ? parseInt(pageSize) : 80, 300)
+    return millimetres(rolls.includes(pageSize) ? parseInt(pageSize) : 80, 300)
   }
   if (!pageSize) return millimetres(80, 300)
 
@@ -50,11 +38,5 @@ export function parsePaperSizeInMicrons(pageSize?: PageSize): Microns {
   }
 }
 
-/** The same sizes in the pixels of a page. */
-export function parsePaperSize(pageSize?: PageSize): { width: number; height: number } {
-  if (typeof pageSize === 'string') return { width: rollPixels[pageSize] ?? 302, height: 1200 }
-  return { width: pageSize?.width ?? 302, height: pageSize?.height ?? 1200 }
-}
-
 /** The time limit of a page print in milliseconds, from the callers' base. */
-export const getPrintTimeout = (base = 10): number => base * 400 + 200
+export const getPrintTimeout = (base: number): number => base * 400 + 200

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inTurn } from './printQueues'
+import { inTurn } from './turns'
 
 test('a job that waits too long never runs, and those behind it still wait for the first', async () => {
   const ran: string[] = []
