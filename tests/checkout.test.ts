@@ -204,6 +204,12 @@ test('a person vouches for a payment by static code, never the Enter of a scanne
   await order('清蒸鲈鱼')
   await openCheckout()
   await press('微信', '.el-dialog')
+  await app.page.evaluate(() => {
+    for (const key of [...'134567890123456789', 'Enter']) {
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    }
+  })
+  await says('扫码未收款，请先打开「扫码盒子」再扫描付款码')
   await press('个人收款码', '.el-dialog')
   await says('请使用微信扫描上方二维码完成支付')
   await key('Enter')
