@@ -70,6 +70,19 @@ test('what is typed counts, what is scanned orders nothing, and two presses stor
   ).toEqual([{ status: 'confirmed', final_amount: 168, quantity: 6 }])
 })
 
+test('the keyboard alone finds a dish, orders it and gives it away', async () => {
+  const { keyboard } = app.page
+  await press('牛肉面', '.card')
+  await keyboard.press('F3')
+  await keyboard.type('kele')
+  await app.page.waitForFunction(() => document.querySelectorAll('.card').length === 1)
+  await keyboard.press('Enter')
+  await keyboard.press('Enter')
+  await due('34.00')
+  await keyboard.press('F8')
+  await due('28.00')
+})
+
 test('no key changes or stores the cart under a question or the checkout', async () => {
   const { keyboard } = app.page
   await press('牛肉面', '.card')
