@@ -1,11 +1,12 @@
 import { ElMessageBox } from 'element-plus'
+import type { VNode } from 'vue'
 
 /**
- * Asks before a step and answers whether it was confirmed. The message is plain text and may have
- * several lines, since it can hold names from outside.
+ * Asks before a step and answers whether it was confirmed. A text may have several lines and is
+ * never read as HTML, since it can hold names from outside.
  */
 export async function confirmAction(
-  message: string,
+  message: string | VNode,
   {
     title = '提示',
     confirm = '确定',

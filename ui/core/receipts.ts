@@ -1,4 +1,5 @@
 import { ElMessage, ElMessageBox } from 'element-plus'
+import { h } from 'vue'
 import { messageOf } from '../../common/error'
 import { formatAmount } from '../../common/money'
 import { dbGet, dbQuery } from './database'
@@ -146,6 +147,10 @@ export async function printReceipt(orderNo: string, { labels = false } = {}): Pr
   }
 }
 
+/** In letters that are read from a step away. */
+const fact = (label: string, value: string) =>
+  h('p', [`${label}：`, h('strong', { style: 'font-size: 28px; line-height: 1.5' }, value)])
+
 /** Asks beside what the customer is waiting for: the number to be called and the change. */
 export async function promptPrintReceipt(orderNo: string, options: { labels: boolean }) {
   const sale = await dbGet<{ customer_no: string | null; change_amount: number | null }>(
@@ -153,13 +158,11 @@ export async function promptPrintReceipt(orderNo: string, options: { labels: boo
     [orderNo],
   )
   const { customer_no: number, change_amount: change } = (sale.success && sale.data) || {}
-  const question = [
-    '结账成功！是否需要打印小票？',
-    number && `${await getCustomerNoLabel()}：${number}`,
-    change && `找零：¥${formatAmount(change)}`,
-  ]
-    .filter(Boolean)
-    .join('\n')
+  const question = h('div', [
+    h('p', '结账成功！是否需要打印小票？'),
+    number && fact(await getCustomerNoLabel(), number),
+    change && fact('找零', `¥${formatAmount(change)}`),
+  ])
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
   if (await confirmAction(question, choice)) await printReceipt(orderNo, options)
 }
