@@ -60,6 +60,19 @@ test('a dead page leaves a log that is sent, and the application can start again
   await eventually(() => readFileSync(log, 'utf8').includes('数据库连接已关闭'))
 }, 60_000)
 
+test('a service that does not answer keeps nobody waiting before a dead page', async () => {
+  answerDialogs('退出')
+  const service = await startFakeDiagnostics()
+  onTestFinished(() => void service.close())
+  service.answers.body = 'silence'
+  const app = await startApplication({ env: { MENSARO_SERVICE_URL: service.url } })
+  onTestFinished(app.stop)
+
+  await killPages(app)
+  expect(await app.exited).toBe(0)
+  expect(app.output()).toContain('错误日志已保存在本机。')
+})
+
 test('the host survives a failure that nobody awaited, and ends after one that escaped', async () => {
   const failures = `
     process.on('SIGUSR1', () => void Promise.reject('没人等'))

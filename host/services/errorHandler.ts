@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { inspect } from 'node:util'
 import { messageOf } from '../../common/error'
 import { quit, restart } from '../../shell/app'
@@ -61,13 +62,19 @@ async function offerRestart(error: unknown, uploaded: boolean): Promise<void> {
   }
 }
 
+async function upload(path: string): Promise<boolean> {
+  const { success, message } = await uploadErrorLog(path)
+  if (success) console.log(message)
+  else console.error('错误日志上传失败:', message)
+  return success
+}
+
 async function logAndUploadError(type: CrashType, error: unknown): Promise<void> {
   try {
-    const path = writeErrorLog(type, error)
-    const { success, message } = await uploadErrorLog(path)
-    if (success) console.log(message)
-    else console.error('错误日志上传失败:', message)
-    if (type === 'RenderProcessGone') await offerRestart(error, success)
+    const uploaded = upload(writeErrorLog(type, error))
+    if (type !== 'RenderProcessGone') return
+    // A slow network must not keep anybody waiting before a dead page.
+    await offerRestart(error, await Promise.race([uploaded, delay(5000, false)]))
   } catch (failure) {
     console.error('记录和上传错误日志失败:', failure)
   }
