@@ -70,7 +70,7 @@ test('what is typed counts, what is scanned orders nothing, and two presses stor
   ).toEqual([{ status: 'confirmed', final_amount: 168, quantity: 6 }])
 })
 
-test('the keyboard alone finds a dish, orders it and gives it away', async () => {
+test('the keyboard alone orders a dish and gives it away, and a scan orders no more of it', async () => {
   const { keyboard } = app.page
   await press('牛肉面', '.card')
   await keyboard.press('F3')
@@ -79,8 +79,12 @@ test('the keyboard alone finds a dish, orders it and gives it away', async () =>
   await keyboard.press('Enter')
   await keyboard.press('Enter')
   await due('34.00')
+  await keyboard.type('134567890123456789')
+  await keyboard.press('Enter')
   await keyboard.press('F8')
   await due('28.00')
+  await keyboard.press('F8')
+  await due('34.00')
 })
 
 test('no key changes or stores the cart under a question or the checkout', async () => {
