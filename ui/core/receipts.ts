@@ -161,7 +161,7 @@ export async function promptPrintReceipt(orderNo: string, options: { labels: boo
   const question = h('div', [
     h('p', '结账成功！是否需要打印小票？'),
     number && fact(await getCustomerNoLabel(), number),
-    change && fact('找零', `¥${formatAmount(change)}`),
+    !!change && fact('找零', `¥${formatAmount(change)}`),
   ])
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
   if (await confirmAction(question, choice)) await printReceipt(orderNo, options)
