@@ -194,7 +194,7 @@ describe('an order taken back', () => {
     expect(tables()).toEqual([0, 0, 2, 3])
   })
 
-  it('carries no fees while it holds a combo', async () => {
+  it('carries no fees while it holds a combo, and is charged and stored with them after', async () => {
     db.exec(`INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount)
              VALUES (11, 'R1', '茶位', 'fixed', 2)`)
     const cart = cartOf({})
@@ -206,11 +206,15 @@ describe('an order taken back', () => {
     db.exec(
       `INSERT INTO additional_fee_configs (name, fee_type, amount) VALUES ('茶位', 'fixed', 3)`,
     )
-    const fees = async () =>
-      (await computeCartFees(queryRowsOf(db), cart, 50)).map(({ amount }) => amount)
-    expect(await fees()).toEqual([])
+    const holdAgain = async () => {
+      cart.resumedUpdatedAt = now
+      cart.additionalFees = await computeCartFees(queryRowsOf(db), cart, 50)
+      run(holdOrderStatements(store(cart)))
+      return all('SELECT amount FROM order_additional_fees')
+    }
+    expect(await holdAgain()).toEqual([])
     cart.cartItems = [dishLine(noodles)]
-    expect(await fees()).toEqual([3])
+    expect(await holdAgain()).toEqual([{ amount: 3 }])
   })
 })
 

@@ -77,7 +77,10 @@ function orderColumns(order: StoredCart, status: string): SqlRow {
 function storeOrder(order: StoredCart, status: string, changedMessage: string): GuardedStatement[] {
   const { cart, orderNo, operatorId } = order
   const columns = orderColumns(order, status)
-  const lines = cart.cartItems.map((line) => insertOrderLine(orderNo, line))
+  const linesAndFees = [
+    ...cart.cartItems.map((line) => insertOrderLine(orderNo, line)),
+    ...writeOrderFees(orderNo, cart.cartItems, cart.additionalFees),
+  ]
   if (!cart.resumedOrderNo) {
     return [
       insertInto('orders', {
@@ -86,8 +89,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
         operator_id: operatorId,
         employee_id: operatorId,
       }),
-      ...lines,
-      ...writeOrderFees(orderNo, cart.cartItems, cart.additionalFees),
+      ...linesAndFees,
     ]
   }
   const known = cart.resumedUpdatedAt
@@ -102,9 +104,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
       errorMessage: changedMessage,
     },
     deleteLiveLines(orderNo),
-    ...lines,
-    // The fees stay at the rates with which the order was first placed.
-    ...writeOrderFees(orderNo, cart.cartItems, []),
+    ...linesAndFees,
   ]
 }
 

@@ -121,6 +121,15 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   expect(cart.cartItems[0]).toEqual(dishLine(fish))
 })
 
+test('an order taken back twice keeps its fees', async () => {
+  const { price, applyResumedOrder } = await openPage()
+  for (let time = 0; time < 2; time++) {
+    applyResumedOrder(takenBack({ items: [dishLine(fish)] }))
+    await settle()
+    expect(price.value.finalAmount).toBe(74.8)
+  }
+})
+
 test('an order from outside carries no fees on top of its price until it is edited', async () => {
   const { cart, price, ...cashier } = await openPage()
   const storedAmounts = { originalAmount: 68, discountAmount: 8, serviceFee: 5, finalAmount: 65 }

@@ -255,6 +255,8 @@ export function useCart(onEdited: () => void = () => {}) {
   function applyResumedOrder(order: ResumedOrder) {
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
+    // Taken back once more, an order changes nothing that the fees are watched by.
+    void recomputeFees()
     ElMessage.success('取单成功')
     onEdited()
   }
