@@ -95,7 +95,7 @@ describe('combos', () => {
       { group_name: '糖度', item_name: '半糖' },
     ])
     const [first] = comboLines(combo(10), [item({ spec_selections: chosen })], 'combo_1')
-    expect(first.spec_text).toBe('温度: 去冰、糖度: 半糖')
+    expect(first.spec_text).toBe('温度: 去冰; 糖度: 半糖')
   })
 
   const forbid = {

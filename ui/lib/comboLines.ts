@@ -61,7 +61,7 @@ function describeChoices(text: string | null): string | null {
   const choices = text ? parseJson(text) : null
   if (!Array.isArray(choices)) return null
   return (
-    choices.map(({ group_name, item_name }) => `${group_name}: ${item_name}`).join('、') || null
+    choices.map(({ group_name, item_name }) => `${group_name}: ${item_name}`).join('; ') || null
   )
 }
 
