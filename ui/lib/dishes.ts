@@ -85,7 +85,7 @@ export function isInSaleWindow(dish: Dish, now = new Date()): boolean {
 
 const managesStock = (dish: Dish, stock: StockSettings) => stock.enabled && !!dish.stock_enabled
 
-export const isOutOfStock = (dish: Dish, stock: StockSettings): boolean =>
+const isOutOfStock = (dish: Dish, stock: StockSettings): boolean =>
   managesStock(dish, stock) && Number(dish.stock ?? 0) <= 0
 
 export const isLowStock = (dish: Dish, stock: StockSettings): boolean =>

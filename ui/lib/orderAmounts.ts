@@ -3,7 +3,7 @@ import { toFen, toYuan } from '../../common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '../../common/sql'
 import { formatLocalDateTime } from '../../common/time'
 import { computeOrderAdditionalFees, sumFees } from './fees'
-import { chainFullReductions } from './promotionMatches'
+import { chainFullReductions, isOpenToPromotions } from './promotionMatches'
 import { activeFullReductionsSql, type FullReduceActivity } from './promotions'
 import { isLiveLineSql, isOpenSql } from './sql'
 
@@ -60,13 +60,11 @@ function lineFen(line: AmountLine): number {
 const counts = (line: AmountLine) =>
   !line.is_gift && line.is_returned !== 1 && Number(line.status ?? 0) !== 2
 
-const isEligible = (line: AmountLine) => line.combo_id == null || line.combo_allow_marketing !== 0
-
 const sumFen = (lines: AmountLine[]) => lines.reduce((sum, line) => sum + lineFen(line), 0)
 
 function sumLines(lines: AmountLine[]): OrderSums {
   const counting = lines.filter(counts)
-  return { originalFen: sumFen(counting), eligibleFen: sumFen(counting.filter(isEligible)) }
+  return { originalFen: sumFen(counting), eligibleFen: sumFen(counting.filter(isOpenToPromotions)) }
 }
 
 export const computeItemsOriginalFen = (lines?: AmountLine[] | null): number =>
@@ -166,7 +164,7 @@ async function matchFullReductions(
   const now = formatLocalDateTime(new Date())
   const activities = await readRows<FullReduceActivity>(query, activeFullReductionsSql, [now, now])
   const openLines = lines
-    .filter((line) => counts(line) && isEligible(line))
+    .filter((line) => counts(line) && isOpenToPromotions(line))
     .map((line) => ({ id: line.dish_id ?? 0, category_id: null }))
   return chainFullReductions(activities, {
     eligibleAmount: toYuan(sumLines(lines).eligibleFen),

@@ -22,7 +22,7 @@ export function findMissingChoice(cart: CartState): string | null {
 }
 
 /** Only the checkout takes a coupon or points, so that none is reduced and kept, or used twice. */
-export const withoutCheckoutReductions = (cart: CartState): CartState => ({
+const withoutCheckoutReductions = (cart: CartState): CartState => ({
   ...cart,
   selectedCoupon: null,
   pointsDeductionEnabled: false,

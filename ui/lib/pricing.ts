@@ -6,6 +6,7 @@ import { sumFees } from './fees'
 import {
   atLeast,
   chainFullReductions,
+  isOpenToPromotions,
   matchFullGift,
   matchMemberDay,
   memberDayScope,
@@ -61,16 +62,11 @@ const unitPrice = (line: Pick<CartLine, 'price' | 'discount_rate'>): number =>
 
 const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
 
-/** Gifts and the dishes of combos that keep out of promotions are closed to them. */
-export const isOpenToPromotions = (
-  line: Pick<CartLine, 'is_gift' | 'combo_id' | 'combo_allow_marketing'>,
-): boolean => !line.is_gift && !(line.combo_id != null && line.combo_allow_marketing === 0)
-
 const sumAmounts = (lines: PricedLine[]): number =>
   lines.reduce((sum, line) => sum + lineAmount(line), 0)
 
 /** What a rate in tenths takes off; the rate's own dust would otherwise grow with the amount. */
-export const offTenths = (amount: number, rateInTenths: number): number =>
+const offTenths = (amount: number, rateInTenths: number): number =>
   (amount * roundTo(10 - rateInTenths, 6)) / 10
 
 const offCoefficient = (amount: number, coefficient: number): number =>

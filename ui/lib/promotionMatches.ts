@@ -13,7 +13,14 @@ import type {
 /** Amounts carry the dust of binary fractions, which must not decide a threshold or a tie. */
 export const atLeast = (a: number, b: number): boolean => roundTo(a - b, 6) >= 0
 
-export type DishFinder<Activity> = (dishId: Id, categoryId: Id | null) => Activity | null
+/** Gifts and the dishes of combos that keep out of promotions are closed to them. */
+export const isOpenToPromotions = (line: {
+  is_gift?: number | boolean | null
+  combo_id?: Id | null
+  combo_allow_marketing?: number | null
+}): boolean => !line.is_gift && !(line.combo_id != null && line.combo_allow_marketing === 0)
+
+type DishFinder<Activity> = (dishId: Id, categoryId: Id | null) => Activity | null
 
 /** An empty set restricts nothing; null stands for a text that is no list. */
 function readList(text: string | null | undefined): Set<string> | null {

@@ -34,7 +34,7 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
 }
 
 /** Orders from the online inbox carry their channel in front of the remark. */
-export const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
+const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
   !!remark?.startsWith('[在线')
 
 const toCartLine = (line: StoredLine): CartLine => ({
