@@ -32,7 +32,7 @@ const line = (values: Partial<CartLine> = {}) => dishLine(dish, values)
 const cartWith = (values: Partial<CartState>): CartState => ({ ...emptyCart(), ...values })
 
 describe('adding a dish', () => {
-  const spicy = { selections: { 3: [31] }, specGroups: [], finalPrice: 72, specText: '辣度: 特辣' }
+  const spicy = { selections: { 3: [31] }, finalPrice: 72, specText: '辣度: 特辣' }
 
   test('joins its own line, by dish and specification', () => {
     const cart = emptyCart()

@@ -23,7 +23,6 @@ export type SpecSelections = Record<string, Id[]>
 
 export interface SpecData {
   selections: SpecSelections
-  specGroups: SpecGroup[]
   /** Yuan for one unit. */
   finalPrice: number
   specText: string | null
@@ -78,7 +77,6 @@ export function specData(
     .reduce((sum, item) => sum + (item.price_diff ?? 0), 0)
   return {
     selections,
-    specGroups,
     finalPrice: roundTo(price + difference),
     specText:
       chosen
