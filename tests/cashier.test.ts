@@ -87,7 +87,7 @@ test('the keyboard alone orders a dish and gives it away, and a scan orders no m
   await due('34.00')
 })
 
-test('no key changes or stores the cart under a question or the checkout', async () => {
+test('no key changes or stores the cart under a question, a dialog or the checkout', async () => {
   const { keyboard } = app.page
   await press('牛肉面', '.card')
   await press('可乐', '.card')
@@ -97,10 +97,16 @@ test('no key changes or stores the cart under a question or the checkout', async
   await press('取消', '.el-message-box__btns')
   await uncovered()
 
+  await keyboard.press('F6')
+  await app.page.waitForSelector('[aria-label="设置折扣"]')
+  await keyboard.press('F12')
+  await keyboard.press('Escape')
+  await uncovered()
+
   await keyboard.press('F10')
   await app.page.waitForSelector('[aria-label="收银结账"]')
   await keyboard.press('F4')
-  await press('取消', '.el-dialog__footer')
+  await press('取消', '.el-overlay-dialog[aria-label="收银结账"]')
   await uncovered()
   await due('34.00')
   expect(await query('SELECT id FROM orders')).toEqual([])
