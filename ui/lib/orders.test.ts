@@ -120,12 +120,12 @@ describe('a new order', () => {
     expect(tables()).toEqual([1, 1, 2, 3])
   })
 
-  it('may be held without the table that placing asks for', () => {
-    const cart = cartOf({ orderMode: 'dine_in' })
+  it('may be held without the table that placing asks for, and without a deleted member', () => {
+    const cart = cartOf({ orderMode: 'dine_in', currentMember: { id: 8, name: '李雷' } })
     expect(findMissingChoice(cart)).toBe('请先选择桌台')
     run(holdOrderStatements(store(cart)))
-    expect(all(`SELECT status, table_id FROM orders WHERE order_no = 'N1'`)).toEqual([
-      { status: 'pending', table_id: null },
+    expect(all(`SELECT status, table_id, member_id FROM orders WHERE order_no = 'N1'`)).toEqual([
+      { status: 'pending', table_id: null, member_id: null },
     ])
   })
 })

@@ -12,7 +12,7 @@ import {
   type CartPrice,
   type PricingRules,
 } from './pricing'
-import { insertInto, isOpenSql, updateRows, type SqlRow } from './sql'
+import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from './sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from './tableStatus'
 
 /** Why the cart can't be placed or paid yet, or null. */
@@ -60,7 +60,7 @@ function orderColumns(order: StoredCart, status: string): SqlRow {
   const price = priceCart(cart, order.rules)
   return {
     table_id: cart.currentTable?.id ?? null,
-    member_id: cart.currentMember?.id ?? null,
+    member_id: presentMemberId(cart.currentMember?.id),
     guest_count: cart.guestCount,
     original_amount: roundTo(price.originalAmount),
     discount_rate: roundTo(cart.discountRate / 10, 3),

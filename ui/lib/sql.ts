@@ -1,3 +1,4 @@
+import type { Id } from '../../common/id'
 import type { SqlParams, SqlValue } from '../../common/sql'
 
 /** A value that the database works out; its parameters stand in the order of its marks. */
@@ -47,6 +48,12 @@ export const quantitySql = rounded(3)
 export const orderIdOf = (orderNo: string): SqlExpression => ({
   sql: '(SELECT id FROM orders WHERE order_no = ?)',
   params: [orderNo],
+})
+
+/** A member deleted meanwhile leaves the order without one, not with a broken reference. */
+export const presentMemberId = (id: Id | null | undefined): SqlExpression => ({
+  sql: '(SELECT id FROM members WHERE id = ?)',
+  params: [id ?? null],
 })
 
 /** The condition on `orders` for those that are neither paid nor cancelled. */

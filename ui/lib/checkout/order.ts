@@ -1,8 +1,7 @@
-import type { Id } from '../../../common/id'
 import { roundTo } from '../../../common/money'
 import type { GuardedStatement, QueryRows } from '../../../common/sql'
 import { deleteLiveLines } from '../orderRows'
-import { insertInto, isOpenSql, updateRows, type SqlRow } from '../sql'
+import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '../sql'
 import { presentMember, type Sale } from './sale'
 
 const closedMessage = '订单状态已变化（可能已结账或已取消），请重新操作'
@@ -24,14 +23,11 @@ const paidColumns = (sale: Sale): SqlRow => ({
   points_used: sale.pointsDeduction?.points ?? 0,
 })
 
-/** A member deleted meanwhile is told by a guard further on, not by a broken reference here. */
-const existingMember = '(SELECT id FROM members WHERE id = ?)'
-
 const insertOrder = (sale: Sale): GuardedStatement =>
   insertInto('orders', {
     order_no: sale.orderNo,
     table_id: sale.tableId,
-    member_id: { sql: existingMember, params: [sale.member?.id ?? null] },
+    member_id: presentMemberId(sale.member?.id),
     customer_no: sale.customerNo,
     guest_count: sale.guestCount ?? 1,
     service_fee: roundTo(sale.serviceFee),
@@ -45,21 +41,16 @@ const insertOrder = (sale: Sale): GuardedStatement =>
 
 function completeOrder(sale: Sale): GuardedStatement[] {
   const { orderNo, now, resumedUpdatedAt = null } = sale
-  const unlessGiven = (column: string, value: Id | null | undefined, given = '?') => ({
-    sql: `COALESCE(${given}, ${column})`,
-    params: [value ?? null],
-  })
+  const memberId = presentMemberId(sale.member?.id)
+  const serviceFee = sale.serviceFee == null ? null : roundTo(sale.serviceFee)
   return [
     {
       ...updateRows(
         'orders',
         {
-          member_id: unlessGiven('member_id', sale.member?.id, existingMember),
-          guest_count: unlessGiven('guest_count', sale.guestCount),
-          service_fee: unlessGiven(
-            'service_fee',
-            sale.serviceFee == null ? null : roundTo(sale.serviceFee),
-          ),
+          member_id: { sql: `COALESCE(${memberId.sql}, member_id)`, params: memberId.params },
+          guest_count: { sql: 'COALESCE(?, guest_count)', params: [sale.guestCount ?? null] },
+          service_fee: { sql: 'COALESCE(?, service_fee)', params: [serviceFee] },
           ...paidColumns(sale),
           // Orders from outside hold the guest's phone and address there.
           remark: sale.remark
