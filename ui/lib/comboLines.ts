@@ -3,6 +3,7 @@ import { parseJson } from '../../common/json'
 import { roundQuantity, toFen, toYuan } from '../../common/money'
 import type { QueryRows } from '../../common/sql'
 import type { CartLine } from './cart'
+import { dishLine } from './cartOperations'
 import { defaultCashierSettings } from './cashierSettings'
 import type { Combo, StockSettings } from './dishes'
 
@@ -71,25 +72,23 @@ export function comboLines(combo: Combo, items: ComboItem[], groupId: string): C
   const priceFen = toFen(combo.price)
   const shareFen = Math.floor(priceFen / units.length)
   const restFen = priceFen - shareFen * (units.length - 1)
-  return units.map((item, index) => ({
-    id: item.dish_id,
-    name: item.name ?? '',
-    image: item.image ?? '',
-    price: toYuan(index === units.length - 1 ? restFen : shareFen),
-    quantity: 1,
-    is_gift: 0,
-    is_temp: 0,
-    discount_rate: 10,
-    remark: '',
-    spec_text: describeChoices(item.spec_selections),
-    spec_selections: item.spec_selections,
-    category_id: item.category_id,
-    is_weight: 0,
-    unit: '份',
-    combo_id: combo.id,
-    combo_group_id: groupId,
-    combo_name: combo.name,
-    combo_allow_marketing: combo.allow_marketing === 0 ? 0 : 1,
-    full_gift_activity_id: null,
-  }))
+  return units.map((item, index) =>
+    dishLine(
+      {
+        id: item.dish_id,
+        name: item.name ?? '',
+        image: item.image,
+        price: toYuan(index === units.length - 1 ? restFen : shareFen),
+        category_id: item.category_id,
+      },
+      {
+        spec_text: describeChoices(item.spec_selections),
+        spec_selections: item.spec_selections,
+        combo_id: combo.id,
+        combo_group_id: groupId,
+        combo_name: combo.name,
+        combo_allow_marketing: combo.allow_marketing === 0 ? 0 : 1,
+      },
+    ),
+  )
 }
