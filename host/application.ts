@@ -6,6 +6,7 @@ import { initAutoBackup, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
 import { serveBridge } from './bridge/server'
 import * as database from './db'
+import { removeDraft } from './db/restore'
 import { handlers } from './ipc'
 import { notices } from './ipc/app'
 import { checkPrintRecords } from './ipc/print-history'
@@ -19,6 +20,8 @@ let started = false
 
 async function initialize(server: Server): Promise<void> {
   console.log('=== App Ready - Starting initialization ===')
+  // What a restore left that was cut off is as large as the store.
+  await removeDraft().catch(console.warn)
   debugLog('[Init] Initializing database...')
   database.init()
   debugLog('[Init] Database initialized successfully')

@@ -167,8 +167,11 @@ test('a killed till leaves its store free, and a full disk under its log does no
   symlinkSync('/dev/full', join(dataDir, 'app.log'))
   const killed = await startApplication({ dataDir })
   process.kill(killed.pid, 'SIGKILL')
+  const halfRestored = join(dataDir, 'database', 'mensaro.db.new')
+  writeFileSync(halfRestored, '')
   const next = await startApplication({ dataDir })
   expect(await next.page.evaluate(() => window.mensaro.getVersion())).toBe('1.0.0')
+  expect(existsSync(halfRestored)).toBe(false)
   await next.stop()
 })
 
