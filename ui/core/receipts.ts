@@ -5,6 +5,7 @@ import { formatAmount } from '../../common/money'
 import { dbGet, dbQuery } from './database'
 import { plainReason } from '../lib/plainReason'
 import { confirmAction } from './dialogs'
+import { toTenths } from '../lib/orderRows'
 import {
   buildPrintOrderData,
   dispatchPrint,
@@ -134,8 +135,7 @@ export async function printReceipt(orderNo: string, { labels = false } = {}): Pr
     const order = {
       ...stored.data,
       table_no: await getTableNumberByOrderNo(orderNo),
-      // Stored as a fraction, printed in tenths.
-      discount_rate: Math.round(Number(stored.data.discount_rate ?? 1) * 1000) / 100,
+      discount_rate: toTenths(stored.data.discount_rate),
     }
     const result = await printReceiptCopies(order, lines.data)
     if (!result) return

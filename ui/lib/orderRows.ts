@@ -5,6 +5,11 @@ import { buildFeeUpsertSqls, type FeeRecord } from './fees'
 import { lineSubtotalFen } from './orderAmounts'
 import { insertInto, isLiveLineSql, orderIdOf } from './sql'
 
+/** A stored order's rate is a fraction; carts and receipts have it in tenths. */
+export const toStoredRate = (rateInTenths: number): number => roundTo(rateInTenths / 10, 3)
+export const toTenths = (storedRate: number | null | undefined): number =>
+  roundTo((Number(storedRate) || 1) * 10)
+
 /** Writes a cart line as a line of the order with this number, whose row must exist by then. */
 export const insertOrderLine = (
   orderNo: string,

@@ -4,7 +4,7 @@ import type { GuardedStatement } from '../../common/sql'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
 import { takenMessage } from './checkout/order'
 import { orderDiscountFen } from './orderAmounts'
-import { deleteLiveLines, insertOrderLine, writeOrderFees } from './orderRows'
+import { deleteLiveLines, insertOrderLine, toStoredRate, writeOrderFees } from './orderRows'
 import {
   hasKeptPrice,
   priceCart,
@@ -52,7 +52,7 @@ export const storedDiscount = (cart: CartState, price: CartPrice): number =>
   hasKeptPrice(cart)
     ? price.discountAmount
     : toYuan(
-        orderDiscountFen(toFen(price.marketingEligibleAmount), roundTo(cart.discountRate / 10, 3)),
+        orderDiscountFen(toFen(price.marketingEligibleAmount), toStoredRate(cart.discountRate)),
       )
 
 function orderColumns(order: StoredCart, status: string): SqlRow {
@@ -63,7 +63,7 @@ function orderColumns(order: StoredCart, status: string): SqlRow {
     member_id: presentMemberId(cart.currentMember?.id),
     guest_count: cart.guestCount,
     original_amount: roundTo(price.originalAmount),
-    discount_rate: roundTo(cart.discountRate / 10, 3),
+    discount_rate: toStoredRate(cart.discountRate),
     discount_amount: storedDiscount(cart, price),
     service_fee: roundTo(price.serviceFeeAmount),
     wipe_zero_amount: roundTo(cart.wipeZeroAmount),

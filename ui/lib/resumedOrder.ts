@@ -1,5 +1,6 @@
 import type { Id } from '../../common/id'
 import type { CartLine, CartMember, CartTable, ResumedOrder } from './cart'
+import { toTenths } from './orderRows'
 
 /** A row of `orders` that is still open, with its table's number. */
 export interface OpenOrder {
@@ -69,7 +70,6 @@ export function toResumedOrder(
   table: CartTable | null,
   member: CartMember | null,
 ): ResumedOrder {
-  const rate = Number(order.discount_rate) || 1
   return {
     orderNo: order.order_no,
     orderId: order.id,
@@ -78,7 +78,7 @@ export function toResumedOrder(
     table,
     member,
     guestCount: order.guest_count || 1,
-    discountRate: Math.round(rate * 1000) / 100,
+    discountRate: toTenths(order.discount_rate),
     wipeZero: Number(order.wipe_zero_amount) || 0,
     items: lines.filter((line) => line.status !== 2 && line.is_returned !== 1).map(toCartLine),
     storedAmounts: isOnlineOrder(order)

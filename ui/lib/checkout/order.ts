@@ -1,6 +1,6 @@
 import { roundTo } from '../../../common/money'
 import type { GuardedStatement, QueryRows } from '../../../common/sql'
-import { deleteLiveLines } from '../orderRows'
+import { deleteLiveLines, toStoredRate } from '../orderRows'
 import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '../sql'
 import { presentMember, type Sale } from './sale'
 
@@ -9,7 +9,7 @@ export const takenMessage = '该订单已在其他窗口被取用或修改，请
 
 const paidColumns = (sale: Sale): SqlRow => ({
   original_amount: roundTo(sale.originalAmount),
-  discount_rate: roundTo(sale.discountRate / 10, 3),
+  discount_rate: toStoredRate(sale.discountRate),
   discount_amount: roundTo(sale.discountAmount),
   wipe_zero_amount: roundTo(sale.wipeZero),
   final_amount: roundTo(sale.finalAmount),
