@@ -1,6 +1,6 @@
 import type { Connection } from '../connection'
-import { addColumns, attempt, hasTable, logOf, syncColumns } from './helpers'
-import { firstSyncedTables } from './syncedTables'
+import { addColumns, attempt, hasTable, logOf } from './helpers'
+import { firstSyncedTables, syncColumns } from './sync'
 
 const log = logOf('019')
 

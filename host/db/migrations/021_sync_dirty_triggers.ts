@@ -1,13 +1,6 @@
 import type { Connection } from '../connection'
-import {
-  attempt,
-  columnsOf,
-  createCleanTriggers,
-  createDirtyTriggers,
-  hasTable,
-  logOf,
-} from './helpers'
-import { firstSyncedTables } from './syncedTables'
+import { attempt, columnsOf, hasTable, logOf } from './helpers'
+import { createCleanTriggers, createDirtyTriggers, firstSyncedTables } from './sync'
 
 const log = logOf('021')
 

@@ -1,14 +1,6 @@
 import type { Connection } from '../connection'
-import {
-  addColumns,
-  change,
-  columnsOf,
-  createStampingTriggers,
-  hasTable,
-  logOf,
-  reported,
-  syncColumnsWithTime,
-} from './helpers'
+import { addColumns, columnsOf, hasTable, logOf, reported } from './helpers'
+import { createStampingTriggers, fillUpdatedAt, syncColumnsWithTime } from './sync'
 
 const log = logOf('026')
 
@@ -34,11 +26,7 @@ export function up(db: Connection): void {
         present.includes(name),
       )
       // Marks every row for upload on purpose: head office has none of this history.
-      change(
-        db,
-        `UPDATE ${table} SET updated_at = COALESCE(${source ?? 'NULL'}, datetime('now', 'localtime'))
-          WHERE updated_at IS NULL`,
-      )
+      fillUpdatedAt(db, table, source ?? 'NULL')
     }
   })
 
@@ -47,10 +35,6 @@ export function up(db: Connection): void {
     return
   }
   addColumns(db, log, 'tables', syncColumnsWithTime)
-  change(
-    db,
-    `UPDATE tables SET updated_at = COALESCE(created_at, datetime('now', 'localtime'))
-      WHERE updated_at IS NULL`,
-  )
+  fillUpdatedAt(db, 'tables')
   createStampingTriggers(db, 'tables')
 }

@@ -1,5 +1,6 @@
 import type { Connection } from '../connection'
 import { addColumns, change, logOf } from './helpers'
+import { fillUpdatedAt } from './sync'
 
 const log = logOf('027')
 
@@ -7,11 +8,7 @@ export function up(db: Connection): void {
   addColumns(db, log, 'order_items', { is_returned: 'INTEGER DEFAULT 0' })
   if (addColumns(db, log, 'order_items', { updated_at: 'DATETIME' }).length > 0) {
     // Marks every line for upload on purpose, together with its order.
-    change(
-      db,
-      `UPDATE order_items SET updated_at = COALESCE(created_at, datetime('now', 'localtime'))
-        WHERE updated_at IS NULL`,
-    )
+    fillUpdatedAt(db, 'order_items')
   }
   for (const table of ['order_item_refunds', 'order_item_additions', 'order_additional_fees']) {
     if (addColumns(db, log, table, { order_no: 'VARCHAR(64)' }).length === 0) continue

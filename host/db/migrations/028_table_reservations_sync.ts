@@ -1,12 +1,6 @@
 import type { Connection } from '../connection'
-import {
-  addColumns,
-  change,
-  createStampingTriggers,
-  hasTable,
-  logOf,
-  syncColumnsWithTime,
-} from './helpers'
+import { addColumns, hasTable, logOf } from './helpers'
+import { createStampingTriggers, fillUpdatedAt, syncColumnsWithTime } from './sync'
 
 const log = logOf('028')
 
@@ -16,10 +10,6 @@ export function up(db: Connection): void {
     return
   }
   addColumns(db, log, 'table_reservations', syncColumnsWithTime)
-  change(
-    db,
-    `UPDATE table_reservations SET updated_at = COALESCE(created_at, datetime('now', 'localtime'))
-      WHERE updated_at IS NULL`,
-  )
+  fillUpdatedAt(db, 'table_reservations')
   createStampingTriggers(db, 'table_reservations')
 }

@@ -1,5 +1,6 @@
 import type { Connection } from '../connection'
-import { addColumns, addToBucket, backfillPermissions, change, logOf } from './helpers'
+import { addColumns, change, logOf } from './helpers'
+import { addToBucket, backfillPermissions } from './permissions'
 
 const log = logOf('036')
 

@@ -1,6 +1,7 @@
 import type { Connection } from '../connection'
 import { initialPasswordDigests } from '../initialPasswords'
-import { addColumns, addToBucket, backfillPermissions, change, logOf } from './helpers'
+import { addColumns, change, logOf } from './helpers'
+import { addToBucket, backfillPermissions } from './permissions'
 
 const log = logOf('037')
 

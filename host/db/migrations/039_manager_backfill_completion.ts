@@ -1,5 +1,6 @@
 import type { Connection } from '../connection'
-import { addToBucket, backfillPermissions, logOf } from './helpers'
+import { logOf } from './helpers'
+import { addToBucket, backfillPermissions } from './permissions'
 
 const log = logOf('039')
 

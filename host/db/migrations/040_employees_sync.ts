@@ -1,13 +1,11 @@
 import type { Connection } from '../connection'
+import { addColumns, change, hasTable, logOf } from './helpers'
 import {
-  addColumns,
-  change,
   createCleanTriggers,
   createDirtyTriggers,
-  hasTable,
-  logOf,
+  fillUpdatedAt,
   syncColumnsWithTime,
-} from './helpers'
+} from './sync'
 
 const log = logOf('040')
 
@@ -17,11 +15,7 @@ export function up(db: Connection): void {
     return
   }
   if (addColumns(db, log, 'employees', syncColumnsWithTime).includes('updated_at')) {
-    change(
-      db,
-      `UPDATE employees SET updated_at = COALESCE(created_at, datetime('now', 'localtime'))
-        WHERE updated_at IS NULL`,
-    )
+    fillUpdatedAt(db, 'employees')
   }
   createDirtyTriggers(db, 'employees', {
     stamped: true,

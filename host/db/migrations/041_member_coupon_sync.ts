@@ -1,5 +1,7 @@
 import type { Connection } from '../connection'
-import { addColumns, change, couponNoPrefix, logOf } from './helpers'
+import { couponNoPrefix } from './couponNo'
+import { addColumns, change, logOf } from './helpers'
+import { fillUpdatedAt } from './sync'
 
 const log = logOf('041')
 
@@ -29,12 +31,7 @@ export function up(db: Connection): void {
         FROM coupons WHERE coupons.id = member_coupons.coupon_id)
       WHERE coupon_name IS NULL`,
   )
-  change(
-    db,
-    `UPDATE member_coupons
-      SET updated_at = COALESCE(used_at, created_at, datetime('now', 'localtime'))
-      WHERE updated_at IS NULL`,
-  )
+  fillUpdatedAt(db, 'member_coupons', 'used_at, created_at')
   db.exec(`CREATE UNIQUE INDEX IF NOT EXISTS uk_member_coupons_coupon_no
     ON member_coupons (coupon_no)`)
   const queued = change(

@@ -1,5 +1,5 @@
 import type { Connection } from '../connection'
-import { createDirtyTriggers } from './helpers'
+import { createDirtyTriggers } from './sync'
 
 /** A coupon used here must carry a newer time than head office's copy. */
 export function up(db: Connection): void {

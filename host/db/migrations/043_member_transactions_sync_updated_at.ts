@@ -1,5 +1,6 @@
 import type { Connection } from '../connection'
-import { addColumns, change, createDirtyTriggers, logOf } from './helpers'
+import { addColumns, change, logOf } from './helpers'
+import { createDirtyTriggers } from './sync'
 
 const log = logOf('043')
 

@@ -1,5 +1,6 @@
 import type { Connection } from '../connection'
-import { addColumns, change, createStampingTriggers, hasTable, logOf, syncColumns } from './helpers'
+import { addColumns, change, hasTable, logOf } from './helpers'
+import { createStampingTriggers, syncColumns } from './sync'
 
 const log = logOf('047')
 

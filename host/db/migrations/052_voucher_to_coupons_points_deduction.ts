@@ -1,6 +1,7 @@
 import type { Id } from '../../../common/id'
 import type { Connection } from '../connection'
-import { addColumns, change, couponNoPrefix, logOf } from './helpers'
+import { couponNoPrefix } from './couponNo'
+import { addColumns, change, logOf } from './helpers'
 
 const log = logOf('052')
 

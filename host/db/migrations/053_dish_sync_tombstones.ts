@@ -1,5 +1,5 @@
 import type { Connection } from '../connection'
-import { createTombstoneTrigger } from './helpers'
+import { createTombstoneTrigger } from './sync'
 
 export function up(db: Connection): void {
   db.exec(`
