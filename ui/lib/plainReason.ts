@@ -2,7 +2,10 @@
 const plainWords: [RegExp, string][] = [
   [/database (table )?is locked/, '数据库正忙，请稍后重试'],
   [/database or disk is full/, '磁盘空间不足，请清理磁盘后重试'],
-  [/attempt to write a readonly database/, '数据库无法写入，请检查磁盘和文件权限'],
+  [
+    /attempt to write a readonly database/,
+    '数据库暂时无法写入（可能正在还原），请稍后重试；若仍不行，请检查磁盘和文件权限',
+  ],
   [/database disk image is malformed/, '数据库文件已损坏，请联系管理员从备份还原'],
   [/(打开打印机失败: )?connect E[A-Z]+ (\S+)/, '连接不上打印机（$2），请检查电源和网络'],
   [
