@@ -123,6 +123,15 @@ export interface ResumedOrder {
   storedAmounts?: Omit<KeptAmounts, 'pricedCart'> | null
 }
 
+/** A line without its stored order: neither printed nor served. */
+export function asNewLine(line: CartLine): CartLine {
+  const fresh = { ...line }
+  delete fresh.order_item_id
+  delete fresh.serving_status
+  delete fresh.kitchen_printed
+  return fresh
+}
+
 export const emptyCart = (): CartState => ({
   cartItems: [],
   orderMode: 'takeout',

@@ -1,5 +1,5 @@
 import { sameId, type Id } from '../../common/id'
-import type { CartLine } from './cart'
+import { asNewLine, type CartLine } from './cart'
 
 /** The states of the line list that undo and redo walk through. */
 export interface CartHistory {
@@ -53,11 +53,4 @@ export const keepServed = (history: CartHistory, orderItemId: Id) =>
   )
 
 /** Lines that come back after their order was left are new: neither printed nor served. */
-export const forgetOrderOfLines = (history: CartHistory) =>
-  rewrite(history, (line) => {
-    const fresh = { ...line }
-    delete fresh.order_item_id
-    delete fresh.serving_status
-    delete fresh.kitchen_printed
-    return fresh
-  })
+export const forgetOrderOfLines = (history: CartHistory) => rewrite(history, asNewLine)

@@ -121,19 +121,34 @@ describe('combos', () => {
       cartItems: [...comboLines(combo(10), [item({ quantity: 3 })], 'combo_1'), line()],
     })
     for (const quantity of [0, 2]) {
-      expect(setQuantity(cart.cartItems[0], quantity, true)).toMatch(/^套餐菜品不可单独修改数量/)
+      expect(setQuantity(cart, cart.cartItems[0], quantity, true)).toMatch(
+        /^套餐菜品不可单独修改数量/,
+      )
     }
     removeLines(cart, linesRemovedWith(cart, cart.cartItems[1]))
     expect(cart.cartItems).toEqual([line()])
   })
 })
 
-test('less of a served dish needs the right to remove it, more of it does not', () => {
+test('less of a served dish needs the right to remove it', () => {
   const served = line({ quantity: 2, serving_status: 1 })
-  expect(setQuantity(served, 1, false)).toBe('删除已上菜的菜品需要店长及以上权限')
-  expect(setQuantity(served, 3, false)).toBeNull()
-  expect(setQuantity(served, 0.1 + 0.2, true)).toBeNull()
+  const cart = cartWith({ cartItems: [served] })
+  expect(setQuantity(cart, served, 1, false)).toBe('删除已上菜的菜品需要店长及以上权限')
+  expect(setQuantity(cart, served, 0.1 + 0.2, true)).toBeNull()
   expect(served.quantity).toBe(0.3)
+})
+
+test('more of a dish that the kitchen has is a new line, a new weight is not', () => {
+  const printed = { order_item_id: 5, kitchen_printed: 1, serving_status: 0, discount_rate: 9 }
+  const cart = cartWith({ cartItems: [line(printed), line({ ...printed, is_weight: 1 })] })
+  const [noodles, fish] = cart.cartItems
+  for (let tap = 0; tap < 2; tap++) setQuantity(cart, noodles, noodles.quantity + 1, false)
+  setQuantity(cart, fish, 1.2, false)
+  expect(cart.cartItems).toEqual([
+    line(printed),
+    line({ ...printed, is_weight: 1, quantity: 1.2 }),
+    line({ quantity: 2, discount_rate: 9 }),
+  ])
 })
 
 describe('members', () => {

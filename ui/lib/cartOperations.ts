@@ -3,6 +3,7 @@ import { parseJson } from '../../common/json'
 import { roundQuantity, roundTo } from '../../common/money'
 import type { QueryRows } from '../../common/sql'
 import {
+  asNewLine,
   emptyCart,
   type CartLine,
   type CartMember,
@@ -93,8 +94,20 @@ export function addTempDish(
 
 export const needsServedRight = '删除已上菜的菜品需要店长及以上权限'
 
+/** The kitchen would never hear of more on a line that it has, so that becomes a line of its own. */
+function orderMore(cart: CartState, line: CartLine, quantity: number) {
+  const earlier = line.is_gift ? undefined : findLineToJoin(cart.cartItems, line.id, line.spec_text)
+  const isSame =
+    earlier?.name === line.name &&
+    earlier.price === line.price &&
+    earlier.discount_rate === line.discount_rate
+  if (isSame) earlier.quantity = roundQuantity(earlier.quantity + quantity)
+  else cart.cartItems.push({ ...asNewLine(line), quantity })
+}
+
 /** Sets a line's quantity, or says why not. Less of a served dish is as grave as removing it. */
 export function setQuantity(
+  cart: CartState,
   line: CartLine,
   quantity: number,
   mayDeleteServed: boolean,
@@ -104,7 +117,13 @@ export function setQuantity(
   if (line.serving_status === 1 && quantity < line.quantity && !mayDeleteServed) {
     return needsServedRight
   }
-  line.quantity = roundQuantity(quantity)
+  const isUnderWay = !!line.kitchen_printed || line.serving_status === 1
+  // A new weight is no second portion.
+  if (isUnderWay && !line.is_weight && quantity > line.quantity) {
+    orderMore(cart, line, quantity - line.quantity)
+  } else {
+    line.quantity = roundQuantity(quantity)
+  }
   return null
 }
 

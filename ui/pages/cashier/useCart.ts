@@ -164,7 +164,8 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   function setLineQuantity(index: number, quantity: number) {
-    const refusal = operations.setQuantity(cart.cartItems[index], quantity, canDeleteServedDish())
+    const line = cart.cartItems[index]
+    const refusal = operations.setQuantity(cart, line, quantity, canDeleteServedDish())
     if (refusal) ElMessage.warning(refusal)
     else onEdited()
   }
