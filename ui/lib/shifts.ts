@@ -65,7 +65,10 @@ export const openShiftSql = `${selectShifts}
 export const shiftHistorySql = `${selectShifts}
   WHERE s.status = 'closed' OR s.end_time IS NOT NULL ORDER BY s.created_at DESC LIMIT 50`
 
-/** The start counts, the end doesn't. The plain comparison spares reading every older date. */
+/**
+ * The start counts, the end doesn't. The plain comparison lets an index find the day; a plus before
+ * other columns (`+status`) keeps their indexes out of its way.
+ */
 const inWindow = (column: string) =>
   `${column} >= ? AND datetime(${column}) >= datetime(?) AND datetime(${column}) < datetime(?)`
 
@@ -146,7 +149,7 @@ export async function readShiftFigures(
       `SELECT COUNT(*) AS orderCount, ROUND(COALESCE(SUM(final_amount), 0), 2) AS grossAmount,
               COUNT(CASE WHEN pay_method = 'free' THEN 1 END) AS freeOrderCount
        FROM orders
-       WHERE status IN ('completed', 'partial_refunded', 'refunded') AND ${inWindow('order_time')}`,
+       WHERE +status IN ('completed', 'partial_refunded', 'refunded') AND ${inWindow('order_time')}`,
       window,
     ),
     read<Movement>(
