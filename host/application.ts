@@ -1,6 +1,7 @@
 import type { Server } from 'node:http'
 import { app } from '../shell/app'
 import { closeBrowser } from '../shell/browser'
+import { closeDialogs } from '../shell/dialogs'
 import { workDone } from '../shell/windows'
 import { initAutoBackup, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
@@ -46,6 +47,7 @@ async function shutDown(): Promise<void> {
   // A start from now on waits for the end and takes over.
   app.removeAllListeners('activate')
   await closeBrowser()
+  closeDialogs()
   await withTimeout(workDone(), LAST_PRINT_WITHIN, '关闭前的打印').catch(console.warn)
   stopPeriodicErrorLogUpload()
   stopAutoBackup()

@@ -6,6 +6,7 @@ import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { findBrowser } from './browser-path.js'
 import { hasDisplay } from './display'
+import { chineseLocale } from './locale'
 import { newPageAddress } from './pages'
 import { userDataDir } from './paths'
 
@@ -41,6 +42,8 @@ interface Browser {
   process: ChildProcess
   send: Page['send']
   exited: Promise<number | null>
+  /** Asked to close, it has not crashed, however it ends. */
+  closing?: boolean
 }
 
 interface BrowserEvents {
@@ -108,9 +111,6 @@ function prepareProfile(): void {
   }
 }
 
-/** In another locale the browser loses the Chinese names of files. */
-const environment = () => ({ ...process.env, LANGUAGE: 'zh_CN', LC_ALL: 'C.UTF-8' })
-
 let pagesPort = 0
 let running: Browser | undefined
 const sessions = new Map<string, { id: string; events: EventEmitter }>()
@@ -138,7 +138,7 @@ function launch(startAddress: string): Browser {
       '--remote-debugging-pipe',
       ...(hasDisplay() ? [`--app=${startAddress}`] : ['--headless', '--no-startup-window']),
     ],
-    { env: environment(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    { env: chineseLocale(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   )
   const [, , , commands, answers] = child.stdio as unknown as [null, null, null, Writable, Readable]
   const calls = new Map<number, Call>()
@@ -191,7 +191,8 @@ function launch(startAddress: string): Browser {
       for (const { reject } of calls.values()) reject(new Error('浏览器已关闭'))
       const lost = [...sessions.values()]
       sessions.clear()
-      if (child.exitCode !== 0 && lost.length) browserEvents.emit('crashed', child.exitCode ?? -1)
+      if (child.exitCode !== 0 && lost.length && !browser.closing)
+        browserEvents.emit('crashed', child.exitCode ?? -1)
       for (const { id } of lost) browserEvents.emit('pageClosed', id)
     }
     child.once('exit', end)
@@ -236,15 +237,24 @@ function receiveFromBrowser(
   }
 }
 
+let versions = { chrome: '', v8: '' }
+
+/** What the browser says of itself, also after its end. */
+export const browserVersions = (): { chrome: string; v8: string } => versions
+
 async function attachTo(browser: Browser): Promise<void> {
   const filter = [{ type: 'page' }, { exclude: true }]
-  await browser.send('Target.setDiscoverTargets', { discover: true, filter })
-  await browser.send('Target.setAutoAttach', {
-    autoAttach: true,
-    waitForDebuggerOnStart: true,
-    flatten: true,
-    filter,
-  })
+  const [{ product, jsVersion }] = await Promise.all([
+    browser.send('Browser.getVersion'),
+    browser.send('Target.setDiscoverTargets', { discover: true, filter }),
+    browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    }),
+  ])
+  versions = { chrome: product.replace(/^.*\//, ''), v8: jsVersion }
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
@@ -302,17 +312,11 @@ async function openNow(): Promise<Page> {
     await browser.send('Target.createTarget', { url: address, newWindow: true })
   } else if (!started) {
     spawn(browserProgram(), [...browserArguments(pagesPort), `--app=${address}`], {
-      env: environment(),
+      env: chineseLocale(),
       stdio: 'ignore',
     }).on('error', () => {})
   }
   return attached
-}
-
-/** What the browser says of itself, for the pages and the log. */
-export async function browserVersions(): Promise<{ chrome: string; v8: string }> {
-  const { product = '', jsVersion = '' } = (await running?.send('Browser.getVersion')) ?? {}
-  return { chrome: product.replace(/^.*\//, ''), v8: jsVersion }
 }
 
 export const sendToBrowser: Page['send'] = (method, params) =>
@@ -322,6 +326,7 @@ export const sendToBrowser: Page['send'] = (method, params) =>
 export async function closeBrowser(): Promise<void> {
   const browser = running
   if (!browser) return
+  browser.closing = true
   browser.send('Browser.close').catch(() => {})
   const late = setTimeout(() => browser.process.kill('SIGKILL'), 5000)
   await browser.exited

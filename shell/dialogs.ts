@@ -1,7 +1,9 @@
-import { execFile, spawnSync } from 'node:child_process'
+import { execFile, spawnSync, type ChildProcess } from 'node:child_process'
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
+import { messageOf } from '../common/error'
 import { hasDisplay } from './display'
+import { chineseLocale } from './locale'
 import { onPath } from './on-path.js'
 import { powershell } from './powershell'
 
@@ -28,8 +30,8 @@ interface Command {
   program: string
   args: string[]
   env?: NodeJS.ProcessEnv
-  /** What the program says by its exit code instead. */
-  answers?: string[]
+  /** What the program says by its exit code instead; any other code but 0 is a failure. */
+  answers?: Record<number, string>
 }
 
 // The first window of a process that was started hidden stays hidden, so an invisible one goes
@@ -88,6 +90,12 @@ const osascript = (body: string, input: unknown): Command => ({
   ],
 })
 
+// The exit codes of yad for a closed dialog, and those that we give its buttons: away from its codes
+// for failures, and odd where a file that was marked must not count.
+const CLOSED = 252
+const CANCELLED = 253
+const FIRST_BUTTON = 10
+
 function boxCommand(box: MessageBox): Command | undefined {
   const { type = 'info', title, buttons = ['确定'], defaultId = 0 } = box
   const text = [box.message, box.detail].filter(Boolean).join('\n\n')
@@ -111,9 +119,13 @@ function boxCommand(box: MessageBox): Command | undefined {
         '--on-top',
         '--center',
         '--width=480',
-        ...buttons.map((button, index) => `--button=${button}:${index}`),
+        ...buttons.map((button, index) => `--button=${button}:${FIRST_BUTTON + index}`),
       ],
-      answers: buttons,
+      env: chineseLocale(),
+      answers: {
+        ...Object.fromEntries(buttons.map((button, index) => [FIRST_BUTTON + index, button])),
+        [CLOSED]: '',
+      },
     }
 }
 
@@ -161,13 +173,15 @@ function fileCommand(kind: 'Open' | 'Save', options: FileDialog): Command | unde
         `--title=${title}`,
         '--on-top',
         '--center',
-        '--button=取消:1',
+        `--button=取消:${CANCELLED}`,
         '--button=确定:0',
         '--width=800',
         '--height=560',
         `--filename=${folder ? join(folder, '/', name) : name}`,
         ...patterns.map(({ label, globs }) => `--file-filter=${label} | ${globs.join(' ')}`),
       ],
+      env: chineseLocale(),
+      answers: { [CLOSED]: '', [CANCELLED]: '' },
     }
 }
 
@@ -190,34 +204,64 @@ function answerWithoutDisplay(...lines: (string | undefined)[]): string {
 
 const onScreen = () => hasDisplay() && !process.env.MENSARO_DIALOG_ANSWERS
 
-// yad ends with a code of its own for every button, and for a dialog that was dismissed.
-const isAnswer = (code: unknown) =>
-  process.platform === 'linux' && typeof code === 'number' && code !== 126 && code !== 127
+function answerOf(
+  { answers = {} }: Command,
+  code: unknown,
+  stdout: string,
+  stderr: string,
+): string {
+  const answer = code === 0 ? stdout.trim() : answers[Number(code)]
+  if (answer === undefined) throw new Error(stderr.trim() || `对话框程序异常退出（${code}）`)
+  return answer
+}
 
-function show({ program, args, env, answers }: Command): Promise<string> {
+const open = new Set<ChildProcess>()
+
+/** Dismisses the dialogs that nobody has answered when the application ends. */
+export const closeDialogs = (): void => open.forEach((dialog) => dialog.kill())
+process.once('exit', closeDialogs)
+
+function show(command: Command): Promise<string> {
+  const { program, args, env } = command
   return new Promise((resolve, reject) => {
-    const child = execFile(program, args, { env, windowsHide: true }, (error, stdout, stderr) => {
-      process.off('exit', close)
-      if (error && !isAnswer(error.code)) reject(new Error(stderr.trim() || error.message))
-      else resolve(answers ? (answers[Number(error?.code ?? 0)] ?? '') : stdout.trim())
+    const dialog = execFile(program, args, { env, windowsHide: true }, (error, stdout, stderr) => {
+      open.delete(dialog)
+      if (dialog.killed) return resolve('')
+      try {
+        resolve(answerOf(command, error ? error.code : 0, stdout, stderr))
+      } catch (failure) {
+        reject(failure)
+      }
     })
-    const close = () => child.kill()
-    process.once('exit', close)
+    open.add(dialog)
   })
 }
 
-/** Whether a box reaches the screen; otherwise it goes to the console, and so to the log. */
-export const canShowBox = (): boolean =>
-  Boolean(onScreen() && boxCommand({ title: '', message: '' }))
+/** Blocks until the box is closed; false when this computer can show none. */
+function showAndWait(title: string, message: string): boolean {
+  const command = onScreen() && boxCommand({ type: 'error', title, message })
+  if (!command) return false
+  const { program, args, env } = command
+  const options = { env, windowsHide: true, encoding: 'utf8' } as const
+  const { error, status, stdout, stderr } = spawnSync(program, args, options)
+  if (error) throw error
+  answerOf(command, status, stdout, stderr)
+  return true
+}
 
 /** Blocks until the box is closed; works at any time, also before there is any window. */
 export function showErrorBox(title: string, detail: string): void {
-  const command = onScreen() && boxCommand({ type: 'error', title, message: detail })
-  if (!command) return void answerWithoutDisplay(title, detail)
-  const { program, args, env } = command
-  const { error, status, stderr } = spawnSync(program, args, { env, windowsHide: true })
-  if (error) throw error
-  if (status && !isAnswer(status)) throw new Error(String(stderr).trim())
+  if (!showAndWait(title, detail)) answerWithoutDisplay(title, detail)
+}
+
+/** Shows what may stand in no log: in a box, or else on the terminal. */
+export function showSecret(title: string, text: string): void {
+  try {
+    if (showAndWait(title, text)) return
+  } catch (error) {
+    console.error('弹窗显示失败:', messageOf(error))
+  }
+  process.stdout.write(`${title}\n${text}\n`)
 }
 
 /** The index of the chosen button. */

@@ -1,5 +1,5 @@
 import { createHash, randomInt } from 'node:crypto'
-import { canShowBox, showErrorBox } from '../../shell/dialogs'
+import { showSecret } from '../../shell/dialogs'
 
 /** Sign-in refuses shorter passwords. */
 const setting = (name: string): string | undefined => {
@@ -14,11 +14,10 @@ const alphabet = 'abcdefghijkmnpqrstuvwxyz23456789'
 
 function generate(): string {
   const password = Array.from({ length: 12 }, () => alphabet[randomInt(alphabet.length)]).join('')
-  const title = '管理员初始密码'
-  const text = `账号：admin\n密码：${password}\n\n请记下此密码，它只显示这一次。首次登录后需要修改。`
-  if (canShowBox()) showErrorBox(title, text)
-  // Console lines would go to the log file.
-  else process.stdout.write(`${title}\n${text}\n`)
+  showSecret(
+    '管理员初始密码',
+    `账号：admin\n密码：${password}\n\n请记下此密码，它只显示这一次。首次登录后需要修改。`,
+  )
   return password
 }
 
