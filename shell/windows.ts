@@ -92,10 +92,15 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   private state: WindowState = 'normal'
   private document = ''
   private painted = false
+  /** What has to be in place before the first document. */
+  private readonly preparations: Promise<unknown>[] = []
 
   constructor(readonly page: Page) {
     super()
     windows.set(page.id, this)
+    this.prepare('Page.enable')
+    this.prepare('Page.setLifecycleEventsEnabled', { enabled: true })
+    this.prepare('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
     page.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) =>
       this.emit('navigating', {
         address: url,
@@ -132,13 +137,20 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.page.send(...command).catch(() => {})
   }
 
+  private prepare: (...command: Parameters<Page['send']>) => void = (...command) => {
+    const done = this.page.send(...command)
+    done.catch(() => {})
+    this.preparations.push(done)
+  }
+
   /** Runs a script in every later page of this window, before the page's own scripts. */
-  async inject(source: string): Promise<void> {
-    await this.page.send('Page.addScriptToEvaluateOnNewDocument', { source })
+  inject(source: string): void {
+    this.prepare('Page.addScriptToEvaluateOnNewDocument', { source })
   }
 
   async load(address: string): Promise<void> {
     this.emit('loading')
+    await Promise.all(this.preparations)
     const loading = this.page.send('Page.navigate', { url: address })
     // A new page has waited, so that whatever was injected is there before its first document.
     this.tell('Runtime.runIfWaitingForDebugger')
@@ -206,7 +218,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     keepOnTop(targetInfo.title)
   }
 
-  /** A page that does not even answer a sum is busy for too long, or for ever. */
+  /** A page that does not even answer is busy for too long, or for ever. */
   private watchForHanging(): void {
     let askedAt: number | undefined
     let hangs = false
@@ -223,7 +235,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         if (hangs) this.emit('responsive')
         hangs = false
       }
-      this.page.send('Runtime.evaluate', { expression: '0' }).then(answered, () => {})
+      // Between two documents the answer is an error.
+      this.page.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
     }, LOOK_EVERY)
     this.once('gone', () => clearInterval(look))
     this.once('closed', () => clearInterval(look))
@@ -260,15 +273,7 @@ browserEvents.on('uninvited', () => {
   if (windows.size === 0) app.emit('activate')
 })
 
-export async function openWindow(): Promise<AppWindow> {
-  const window = new AppWindow(await openPage())
-  await Promise.all([
-    window.page.send('Page.enable'),
-    window.page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-    window.page.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
-  ])
-  return window
-}
+export const openWindow = async (): Promise<AppWindow> => new AppWindow(await openPage())
 
 const boundsOf = (x: number, y: number, width: number, height: number): Bounds => ({
   x,

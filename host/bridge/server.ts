@@ -1,4 +1,3 @@
-import { AsyncLocalStorage } from 'node:async_hooks'
 import { readFileSync } from 'node:fs'
 import type { Server } from 'node:http'
 import { join } from 'node:path'
@@ -30,10 +29,10 @@ const HELLO_WITHIN = 10_000
 const MOST_WAITING = 100
 
 const lines = new Map<string, Line>()
-const caller = new AsyncLocalStorage<AppWindow>()
+let caller: AppWindow | undefined
 
-/** The window whose request is being handled. */
-export const callingWindow = (): AppWindow | undefined => caller.getStore()
+/** The window whose request is being handled; a handler asks before it waits for anything. */
+export const callingWindow = (): AppWindow | undefined => caller
 
 type Payload<C extends EventChannel> = Events[C] extends void ? [] : [payload: Events[C]]
 
@@ -69,8 +68,10 @@ async function answer(
   try {
     if (!Object.hasOwn(served.requests, String(channel)))
       throw new Error(`No handler for channel: ${channel}`)
-    const handler = served.requests[String(channel)]
-    reply = encode([id, true, await caller.run(window, () => handler(...(args as never[])))])
+    caller = window
+    const result = served.requests[String(channel)](...(args as never[]))
+    caller = undefined
+    reply = encode([id, true, await result])
   } catch (error) {
     reply = encode([id, false, messageOf(error)])
   }
@@ -123,7 +124,7 @@ export function serveBridge(server: Server, served: Served): void {
 let script: string | undefined
 
 /** Gives a window's later pages the object `window.mensaro`. */
-export async function giveBridge(window: AppWindow): Promise<void> {
+export function giveBridge(window: AppWindow): void {
   lines.set(window.secret, { window, waiting: [] })
   window.once('closed', () => lines.delete(window.secret))
   script ??= readFileSync(join(appDir, 'dist/bridge/client.js'), 'utf8')
@@ -134,8 +135,8 @@ export async function giveBridge(window: AppWindow): Promise<void> {
     process: {
       platform: process.platform,
       arch: process.arch,
-      versions: { node: process.versions.node, shell: appVersion, ...(await browserVersions()) },
+      versions: { node: process.versions.node, shell: appVersion, ...browserVersions() },
     },
   }
-  await window.inject(`{const mensaroWindow=${JSON.stringify(facts)};${script}}`)
+  window.inject(`{const mensaroWindow=${JSON.stringify(facts)};${script}}`)
 }

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { inspect } from 'node:util'
 import { messageOf } from '../../common/error'
 import { quit, restart } from '../../shell/app'
-import { browserEvents, browserVersions } from '../../shell/browser'
+import { browserVersions } from '../../shell/browser'
 import { appVersion } from '../../shell/build'
 import { showMessageBox } from '../../shell/dialogs'
 import { pageProcesses } from '../../shell/page-gone'
@@ -13,9 +13,6 @@ import { keepOpenWhile } from '../../shell/windows'
 import { uploadErrorLog } from './reportService'
 
 type CrashType = 'UnhandledRejection' | 'UncaughtException' | 'RenderProcessGone'
-
-/** Known before a crash, since the log is written without waiting for anybody. */
-let chrome = ''
 
 export const getErrorLogDir = (): string => join(logsDir(), 'errors')
 
@@ -34,7 +31,7 @@ function writeErrorLog(type: CrashType, error: unknown): string {
       version: appVersion,
       shell: appVersion,
       node: process.versions.node,
-      chrome,
+      chrome: browserVersions().chrome,
     },
   }
   const path = join(getErrorLogDir(), `error_${type}_${timestamp.replace(/[:.]/g, '-')}.log`)
@@ -87,12 +84,6 @@ export function setupErrorHandlers(): void {
   } catch (error) {
     console.error('创建错误日志目录失败:', error)
   }
-  browserEvents.on('started', () => {
-    browserVersions().then(
-      (versions) => (chrome = versions.chrome),
-      () => {},
-    )
-  })
   process.on('unhandledRejection', (reason) => {
     console.error('未处理的Promise拒绝:', reason)
     void logAndUploadError('UnhandledRejection', reason)

@@ -8,7 +8,7 @@ async function open(): Promise<AppWindow> {
   const window = await openWindow()
   window.once('closed', () => (cashierWindow = undefined))
   window.once('ready', () => window.show('fullscreen'))
-  await giveBridge(window)
+  giveBridge(window)
   await window.load(pageAddress('/cashier?fullscreen=true'))
   return window
 }

@@ -11,8 +11,6 @@ const SHOW_WITHIN = 3000
 
 let mainWindow: AppWindow | undefined
 
-export const getMainWindow = (): AppWindow | undefined => mainWindow
-
 export const pageAddress = (route = ''): string => `${pagesOrigin}/ui/${route && `#${route}`}`
 
 /** The middle of the work area; the place comes from the computed size, before the least size. */
@@ -59,7 +57,7 @@ function logPageSource(): void {
 export async function createWindow(): Promise<AppWindow> {
   const window = await openWindow()
   mainWindow = window
-  await giveBridge(window)
+  giveBridge(window)
   logPage(window)
   const display = (await displays()).find(({ primary }) => primary)
   debugLog('[Window] Screen:', display)
