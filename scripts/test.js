@@ -1,8 +1,6 @@
 import { spawn } from 'node:child_process'
-import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { install } from './install.js'
+import { runVitest } from './vitest.js'
 
 install()
 
@@ -32,14 +30,4 @@ const checks = await Promise.all([
 ])
 if (!checks.every(Boolean)) process.exit(1)
 
-// Browsers that end with their test leave files behind.
-const folder = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
-// The print service works as a user of its own.
-chmodSync(folder, 0o755)
-spawn(process.execPath, ['node_modules/vitest/vitest.mjs', 'run', ...process.argv.slice(2)], {
-  stdio: ['ignore', 'inherit', 'inherit'],
-  env: { ...process.env, TMPDIR: folder, TEMP: folder },
-}).on('close', (code) => {
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
-  process.exit(code ?? 1)
-})
+runVitest('run')
