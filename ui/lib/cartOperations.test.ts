@@ -113,7 +113,7 @@ describe('combos', () => {
     ['short of stock', [item({ quantity: 2 })], '套餐内菜品库存不足：汉堡（余 1，需 2）'],
     ['stock not kept', [item({ quantity: 2, stock_enabled: 0 })], null],
   ])('%s', (_, items, refusal) => {
-    expect(refuseCombo(items, [], forbid)).toBe(refusal)
+    expect(refuseCombo(items, forbid)).toBe(refusal)
   })
 
   test('a combo keeps its quantities and leaves the cart whole', () => {

@@ -1,6 +1,6 @@
-import { sameId, type Id } from '../../common/id'
+import type { Id } from '../../common/id'
 import { parseJson } from '../../common/json'
-import { roundQuantity, toFen, toYuan } from '../../common/money'
+import { toFen, toYuan } from '../../common/money'
 import type { QueryRows } from '../../common/sql'
 import type { CartLine } from './cart'
 import { dishLine } from './cartOperations'
@@ -32,10 +32,9 @@ export async function readComboItems(query: QueryRows, comboId: Id): Promise<Com
   return reply.data ?? []
 }
 
-/** Why a combo can't be sold now, or null. */
+/** Why a combo can't be sold now, or null; it is only offered to an empty cart. */
 export function refuseCombo(
   items: ComboItem[],
-  lines: CartLine[],
   stock: StockSettings = defaultCashierSettings().stock,
 ): string | null {
   if (!items.some((item) => item.quantity > 0)) return '该套餐暂无菜品'
@@ -45,16 +44,11 @@ export function refuseCombo(
     return `套餐内含已删除或已下架菜品（${names}），无法加点，请先在套餐管理中调整`
   }
   if (!stock.enabled || stock.stock_shortage_action !== 'forbid') return null
-  const short = items.flatMap((item) => {
-    if (item.stock_enabled !== 1) return []
-    const ordered = lines
-      .filter((line) => sameId(line.id, item.dish_id))
-      .reduce((sum, line) => sum + line.quantity, 0)
-    const left = roundQuantity(Number(item.stock ?? 0) - ordered)
-    return left < item.quantity
-      ? [`${item.name}（余 ${Math.max(0, left)}，需 ${item.quantity}）`]
-      : []
-  })
+  const short = items
+    .filter((item) => item.stock_enabled === 1 && Number(item.stock ?? 0) < item.quantity)
+    .map(
+      (item) => `${item.name}（余 ${Math.max(0, Number(item.stock ?? 0))}，需 ${item.quantity}）`,
+    )
   return short.length ? `套餐内菜品库存不足：${short.join('、')}` : null
 }
 

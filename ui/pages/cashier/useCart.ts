@@ -151,7 +151,7 @@ export function useCart(onEdited: () => void = () => {}) {
     ])
     // A second tap while the dishes were being read must not sell the combo twice.
     if (cart.cartItems.length) return
-    const refusal = refuseCombo(items, cart.cartItems, settings?.stock)
+    const refusal = refuseCombo(items, settings?.stock)
     if (refusal) return void ElMessage.warning(refusal)
     cart.cartItems.push(...comboLines(combo, items, `combo_${Date.now()}`))
     ElMessage.success(`已添加套餐：${combo.name}`)
