@@ -72,6 +72,9 @@ function browserArguments(pagesPort: number): string[] {
     '--lang=zh-CN',
     // Windows start where nobody sees them, and are shown once their page has something to show.
     '--window-position=-10000,-10000',
+    // The host hears every console line with its place; without this, the page's first one has all its
+    // scripts parsed again.
+    '--js-flags=--no-enable-lazy-source-positions',
     '--disable-pinch',
     '--overscroll-history-navigation=0',
     '--autoplay-policy=no-user-gesture-required',
@@ -136,7 +139,7 @@ function launch(startAddress: string): Browser {
     [
       ...browserArguments(pagesPort),
       '--remote-debugging-pipe',
-      ...(hasDisplay() ? [`--app=${startAddress}`] : ['--headless', '--no-startup-window']),
+      ...(hasDisplay() ? [`--app=${startAddress}`] : ['--headless', startAddress]),
     ],
     { env: chineseLocale(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   )
@@ -308,9 +311,10 @@ async function openNow(): Promise<Page> {
   })
   attached.catch(() => {})
   const { browser, started } = await startedWith(address)
+  if (started) return attached
   if (!hasDisplay()) {
     await browser.send('Target.createTarget', { url: address, newWindow: true })
-  } else if (!started) {
+  } else {
     spawn(browserProgram(), [...browserArguments(pagesPort), `--app=${address}`], {
       env: chineseLocale(),
       stdio: 'ignore',

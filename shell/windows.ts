@@ -167,16 +167,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** Where the window stands when it is shown in its normal size. */
   place(bounds: Bounds): void {
     this.bounds = bounds
-    if (this.isVisible) this.show()
+    if (this.isVisible) this.arrange()
   }
 
   show(state: WindowState = 'normal'): void {
+    if (this.isVisible && state === this.state) return
     this.isVisible = true
     this.state = state
-    const bounds = this.bounds
-    const { x: left, y: top, width, height } = bounds ?? { x: 0, y: 0, width: 1200, height: 700 }
-    this.setBounds({ left, top, width, height, windowState: 'normal' })
-    if (state !== 'normal') this.setBounds({ windowState: state })
+    this.arrange()
   }
 
   /** Brings the window before the user, also when it was minimised. */
@@ -184,7 +182,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     this.page
       .send('Browser.getWindowForTarget')
       .then(({ bounds }) => {
-        if (bounds.windowState === 'minimized') this.show(this.state)
+        if (bounds.windowState === 'minimized') this.arrange()
         this.tell('Page.bringToFront')
       })
       .catch(() => {})
@@ -240,6 +238,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     }, LOOK_EVERY)
     this.once('gone', () => clearInterval(look))
     this.once('closed', () => clearInterval(look))
+  }
+
+  private arrange(): void {
+    const bounds = this.bounds
+    const { x: left, y: top, width, height } = bounds ?? { x: 0, y: 0, width: 1200, height: 700 }
+    this.setBounds({ left, top, width, height, windowState: 'normal' })
+    if (this.state !== 'normal') this.setBounds({ windowState: this.state })
   }
 
   private setBounds(bounds: Protocol.Browser.Bounds): void {

@@ -17,7 +17,7 @@ async function open(): Promise<AppWindow> {
 export async function createCashierWindow(): Promise<void> {
   if (cashierWindow) {
     const window = await cashierWindow
-    if (!window.isVisible) window.show('fullscreen')
+    window.show('fullscreen')
     window.focus()
     return
   }

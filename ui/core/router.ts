@@ -8,6 +8,7 @@ import {
   type RouteRecordRaw,
 } from 'vue-router'
 import type { MenuCode } from '../lib/permissions'
+import LoginPage from '../pages/login/LoginPage.vue'
 import { report } from './failures'
 import { createLogger } from './log'
 import { hasPermission } from './permissions'
@@ -23,7 +24,7 @@ declare module 'vue-router' {
   }
 }
 
-/** Each page's code, by the name of its route; it is loaded on the first visit. */
+/** Each page's code, by the name of its route; it is loaded on the first visit, but for the first. */
 const pages: Record<string, () => Promise<Component>> = {
   Cashier: () => import('../pages/cashier/CashierPage.vue'),
   Employees: () => import('../pages/employees/EmployeesPage.vue'),
@@ -45,7 +46,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: '/login',
     name: 'Login',
-    component: () => import('../pages/login/LoginPage.vue'),
+    component: LoginPage,
     meta: { title: '登录', open: true },
   },
   {
