@@ -65,3 +65,5 @@ describe('ten thousand order lines (goal: within 1.5 times the bare socket)', ()
     page.evaluate(async (sql) => void (await window.mensaro.db.query(sql)), lines),
   )
 })
+
+bench('the same lines, read inside the host', () => void db.prepare(lines).all())

@@ -22,8 +22,7 @@ const stores = Array.from({ length: 2 * (TIMES + 1) }, (_, index) => {
 const endings: Promise<unknown>[] = []
 afterAll(async () => {
   await Promise.all(endings)
-  // A killed host's browser takes a moment to end.
-  rmSync(folder, { recursive: true, force: true, maxRetries: 20 })
+  rmSync(folder, { recursive: true, force: true })
 })
 
 describe('from the start of a process to its page (goal: within twice the empty page)', () => {
@@ -51,7 +50,7 @@ describe('from the start of a process to its page (goal: within twice the empty 
         env: { MENSARO_DEBUG: 'true' },
       })
       await eventually(() => output().includes('Window ready to show'))
-      host.kill('SIGKILL')
+      host.kill()
       endings.push(exited)
     },
     options,
