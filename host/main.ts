@@ -16,7 +16,10 @@ async function startBrowser() {
   return server
 }
 
-if (!(await becomeOnlyHost())) process.exit()
+if (!(await becomeOnlyHost())) {
+  console.log('程序已在运行，已显示它的窗口')
+  process.exit()
+}
 startAppLog()
 if (!hasDisplay()) console.log('未检测到显示器，应用将在后台运行，不显示窗口')
 const server = await startBrowser().catch(failReady)

@@ -17,8 +17,3 @@ function appDataDir(): string {
 
 /** The per-user data folder of this store: database, backups, pictures, `app.log`. */
 export const userDataDir = (): string => process.env.MENSARO_DATA_DIR || join(appDataDir(), folder)
-
-export const logsDir = (): string =>
-  process.platform === 'darwin' && !process.env.MENSARO_DATA_DIR
-    ? join(homedir(), 'Library', 'Logs', folder)
-    : join(userDataDir(), 'logs')

@@ -8,13 +8,13 @@ import { browserVersions } from '../../shell/browser'
 import { appVersion } from '../../shell/build'
 import { showMessageBox } from '../../shell/dialogs'
 import { pageProcesses } from '../../shell/page-gone'
-import { logsDir } from '../../shell/paths'
+import { userDataDir } from '../../shell/paths'
 import { keepOpenWhile } from '../../shell/windows'
 import { uploadErrorLog } from './reportService'
 
 type CrashType = 'UnhandledRejection' | 'UncaughtException' | 'RenderProcessGone'
 
-export const getErrorLogDir = (): string => join(logsDir(), 'errors')
+export const getErrorLogDir = (): string => join(userDataDir(), 'logs', 'errors')
 
 function writeErrorLog(type: CrashType, error: unknown): string {
   const timestamp = new Date().toISOString()
