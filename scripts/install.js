@@ -68,7 +68,8 @@ function installNpmPackages() {
     // The SQLite binding is compiled where no built one can be fetched; Node brings its headers along.
     ...(existsSync(join(headers, 'include/node/node.h')) && { npm_config_nodedir: headers }),
   }
-  if (!succeeds('npm', [existsSync('node_modules') ? 'install' : 'ci'], env))
+  const command = existsSync('node_modules') ? 'install' : 'ci'
+  if (!succeeds('npm', [command, '--loglevel=error'], env))
     giveUp(
       'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
     )

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Server } from 'node:http'
 import { join } from 'node:path'
-import { WebSocketServer, type RawData, type WebSocket } from 'ws'
+import { WebSocket, WebSocketServer, type RawData } from 'ws'
 import { messageOf } from '../../common/error'
 import { browserVersions } from '../../shell/browser'
 import { appDir, appVersion } from '../../shell/build'
@@ -37,9 +37,8 @@ export const callingWindow = (): AppWindow | undefined => caller
 type Payload<C extends EventChannel> = Events[C] extends void ? [] : [payload: Events[C]]
 
 function deliver(line: Line | undefined, message: string | Uint8Array): void {
-  if (!line) return
-  if (line.socket?.readyState === line.socket?.OPEN && line.socket) line.socket.send(message)
-  else if (line.waiting.length < MOST_WAITING) line.waiting.push(message)
+  if (line?.socket?.readyState === WebSocket.OPEN) line.socket.send(message)
+  else if (line && line.waiting.length < MOST_WAITING) line.waiting.push(message)
 }
 
 export function sendTo<C extends EventChannel>(
@@ -69,17 +68,15 @@ async function answer(
     if (!Object.hasOwn(served.requests, String(channel)))
       throw new Error(`No handler for channel: ${channel}`)
     caller = window
-    const result = served.requests[String(channel)](...(args as never[]))
-    caller = undefined
-    reply = encode([id, true, await result])
+    reply = encode([id, true, await served.requests[String(channel)](...(args as never[]))])
   } catch (error) {
     reply = encode([id, false, messageOf(error)])
   }
   // A page that has gone meanwhile no longer wants to know.
-  if (socket?.readyState === socket?.OPEN) socket?.send(reply)
+  if (socket?.readyState === WebSocket.OPEN) socket.send(reply)
 }
 
-const textOf = (data: RawData): Uint8Array => {
+const bytesOf = (data: RawData): Uint8Array => {
   const { buffer, byteOffset, length } = data as Buffer
   return new Uint8Array(buffer, byteOffset, length)
 }
@@ -94,7 +91,7 @@ function welcome(socket: WebSocket, served: Served): void {
     if (line) {
       let message: unknown[]
       try {
-        message = decode(isBinary ? textOf(data) : String(data))
+        message = decode(isBinary ? bytesOf(data) : String(data))
       } catch {
         return refuse()
       }
