@@ -25,6 +25,7 @@ import {
 } from './cartOperations'
 import { comboLines, refuseCombo, type ComboItem } from './comboLines'
 import type { Dish } from './dishes'
+import { pricedCartKey } from './pricing'
 import { packCart, unpackCart } from './savedCart'
 
 const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }
@@ -313,4 +314,10 @@ test('a full gift brings its dish, makes way for another, and goes with the last
   await apply(null)
   await apply(activity(1, 901), false)
   expect(cart.cartItems).toEqual([paid])
+
+  await apply(activity(1, 901))
+  const sold = { originalAmount: 250, discountAmount: 0, serviceFee: 0, finalAmount: 250 }
+  cart.keptAmounts = { ...sold, pricedCart: pricedCartKey(cart) }
+  await apply(null)
+  expect(cart.cartItems).toHaveLength(2)
 })

@@ -225,6 +225,9 @@ export async function applyFullGift(
   eligibleAmount: number,
   isStillMatched: () => boolean,
 ): Promise<string | null> {
+  // An order from outside was sold with its gifts. Taking one away would have it priced and matched
+  // anew, which brings the gift back, without end.
+  if (hasKeptPrice(cart)) return null
   if (activity && cart.cartItems.some((l) => sameId(l.full_gift_activity_id, activity.id))) {
     return null
   }
