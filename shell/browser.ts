@@ -289,27 +289,30 @@ let lastPage = 0
 
 /** Starts the browser while its first page is not yet needed. */
 export function openPageAhead(): void {
-  ahead = openPage()
+  ahead = openNow()
+  ahead.catch(() => {})
 }
 
 /** Opens a window out of sight, whose page waits with its first document until it is told to run. */
 export function openPage(): Promise<Page> {
   const page = ahead ?? opening.then(openNow)
   ahead = undefined
-  opening = page.catch(() => {})
-  return page
+  const opened = new Promise<Page>((resolve, reject) => {
+    // Not counted while a page is opened ahead: the first start waits for its user to note a password.
+    const late = setTimeout(() => {
+      expected.clear()
+      reject(new Error('窗口无法打开'))
+    }, OPEN_TIMEOUT)
+    void page.then(resolve, reject).finally(() => clearTimeout(late))
+  })
+  opening = opened.catch(() => {})
+  return opened
 }
 
 async function openNow(): Promise<Page> {
   lastPage += 1
   const address = newPageAddress(lastPage)
-  const attached = new Promise<Page>((resolve, reject) => {
-    expected.set(address, resolve)
-    setTimeout(() => {
-      if (expected.delete(address)) reject(new Error('窗口无法打开'))
-    }, OPEN_TIMEOUT).unref()
-  })
-  attached.catch(() => {})
+  const attached = new Promise<Page>((resolve) => expected.set(address, resolve))
   const { browser, started } = await startedWith(address)
   if (started) return attached
   if (!hasDisplay()) {

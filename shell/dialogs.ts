@@ -238,8 +238,8 @@ function show(command: Command): Promise<string> {
 }
 
 /** Blocks until the box is closed; false when this computer can show none. */
-function showAndWait(title: string, message: string): boolean {
-  const command = onScreen() && boxCommand({ type: 'error', title, message })
+function showAndWait(box: MessageBox): boolean {
+  const command = onScreen() && boxCommand(box)
   if (!command) return false
   const { program, args, env } = command
   const options = { env, windowsHide: true, encoding: 'utf8' } as const
@@ -250,18 +250,18 @@ function showAndWait(title: string, message: string): boolean {
 }
 
 /** Blocks until the box is closed; works at any time, also before there is any window. */
-export function showErrorBox(title: string, detail: string): void {
-  if (!showAndWait(title, detail)) answerWithoutDisplay(title, detail)
+export function showErrorBox(title: string, message: string): void {
+  if (!showAndWait({ type: 'error', title, message })) answerWithoutDisplay(title, message)
 }
 
 /** Shows what may stand in no log: in a box, or else on the terminal. */
-export function showSecret(title: string, text: string): void {
+export function showSecret(title: string, message: string): void {
   try {
-    if (showAndWait(title, text)) return
+    if (showAndWait({ title, message })) return
   } catch (error) {
     console.error('弹窗显示失败:', messageOf(error))
   }
-  process.stdout.write(`${title}\n${text}\n`)
+  process.stdout.write(`${title}\n${message}\n`)
 }
 
 /** The index of the chosen button. */

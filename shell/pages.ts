@@ -88,8 +88,8 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
   const path = decodeURIComponent(new URL(request.url ?? '/', pagesOrigin).pathname)
   if (isNewPage(`http://${HOST}${path}`)) {
     response.setHeader('Content-Type', mediaTypes['.html'])
-    // Without this the browser asks for an icon.
-    return void response.end('<link rel="icon" href="data:,">')
+    // What the task bar shows until the window's page has come.
+    return void response.end('<title>Lumeno餐饮管理</title><link rel="icon" href="/icon.svg">')
   }
   const file = fileOf(path)
   const found = file === undefined ? undefined : await stat(file).catch(() => undefined)
