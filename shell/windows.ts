@@ -233,8 +233,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
         if (hangs) this.emit('responsive')
         hangs = false
       }
-      // Between two documents the answer is an error.
-      this.page.send('Runtime.evaluate', { expression: '0' }).then(answered, answered)
+      // Between two documents the answer is an error, and says nothing.
+      const askAgain = () => (askedAt = undefined)
+      this.page.send('Runtime.evaluate', { expression: '0' }).then(answered, askAgain)
     }, LOOK_EVERY)
     this.once('gone', () => clearInterval(look))
     this.once('closed', () => clearInterval(look))
