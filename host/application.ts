@@ -64,5 +64,8 @@ export async function start(server: Server): Promise<void> {
   app.on('allClosed', endInOrder)
   app.on('quit', endInOrder)
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, endInOrder)
-  await initialize(server).catch(failStart)
+  await initialize(server).catch((error) => {
+    // A start that is broken off has not failed.
+    if (!ending) failStart(error)
+  })
 }

@@ -175,6 +175,14 @@ test('a killed till leaves its store free, and a full disk under its log does no
   await next.stop()
 })
 
+test('a start that is broken off is no failure', async () => {
+  const { host, exited, output } = startHost({ dataDir: newFolder() })
+  await eventually(() => output().includes('数据库 IPC 处理器已注册'))
+  host.kill()
+  expect(await exited).toBe(0)
+  expect(output()).not.toContain('软件启动失败')
+})
+
 test('without a browser the start says what is missing', async () => {
   const { exited, output } = startHost({ env: { PATH: '' }, dataDir: newFolder() })
   expect(await exited).toBe(1)
