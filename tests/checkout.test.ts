@@ -223,6 +223,17 @@ test('a person vouches for a payment by static code, never the Enter of a scanne
   ])
 })
 
+test('a double tap opens a question and leaves it open', async () => {
+  await order('清蒸鲈鱼')
+  const button = await app.page.waitForSelector('main ::-p-text(挂单)')
+  const { x, y } = await button!.clickablePoint()
+  await app.page.touchscreen.tap(x, y)
+  await says('确定要挂单吗？')
+  await app.page.touchscreen.tap(x, y)
+  await press('确定', '.el-dialog__footer')
+  await says('挂单成功')
+})
+
 test('a dish that ran out meanwhile stops the sale, and says so', async () => {
   await order('牛肉面')
   await openCheckout()

@@ -44,3 +44,12 @@ export function focusMarkedFields(): void {
   }
   document.addEventListener('focus-trap.focus-after-trapped', focusMarked, true)
 }
+
+/** The second half of a double tap must not close the dialog that the first one opened. */
+export function keepDialogsOnDoubleTap(): void {
+  const outside = '.el-overlay-dialog, .el-overlay-message-box'
+  const keep = (event: MouseEvent) => {
+    if (event.detail > 1 && (event.target as Element).matches(outside)) event.stopPropagation()
+  }
+  document.addEventListener('click', keep, true)
+}
