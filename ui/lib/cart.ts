@@ -97,6 +97,8 @@ export interface CartState {
   selectedCoupon: MemberCoupon | null
   additionalFees: FeeRecord[]
   pointsDeductionEnabled: boolean
+  /** Drawn with the first dish, so that a saved cart that was sold since can be told. */
+  newOrderNo: string | null
   /** The stored open order that this cart was taken back from. */
   resumedOrderNo: string | null
   resumedOrderId: Id | null
@@ -145,6 +147,7 @@ export const emptyCart = (): CartState => ({
   selectedCoupon: null,
   additionalFees: [],
   pointsDeductionEnabled: false,
+  newOrderNo: null,
   resumedOrderNo: null,
   resumedOrderId: null,
   resumedUpdatedAt: null,

@@ -9,6 +9,7 @@ const savedFields = [
   'discountRate',
   'wipeZeroAmount',
   'isFreeOrder',
+  'newOrderNo',
   'resumedOrderNo',
   'resumedOrderId',
   'resumedUpdatedAt',

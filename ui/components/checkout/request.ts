@@ -20,6 +20,8 @@ export interface CheckoutRequest {
   /** Left out, an order keeps the room fee and the guests that it has stored. */
   serviceFee?: number
   guestCount?: number
+  /** The number for a new order. */
+  newOrderNo?: string | null
   resumedOrderNo: string | null
   resumedOrderId: Id | null
   resumedUpdatedAt?: string | null

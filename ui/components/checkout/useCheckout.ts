@@ -48,6 +48,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const submitting = ref(false)
   const paid = ref<PaidOnline | null>(null)
   let committed = false
+  let newOrderNo = request.newOrderNo ?? generateOrderNo()
   let customerNo: string | null = null
 
   const finalAmount = roundTo(request.finalAmount)
@@ -186,7 +187,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     submitting.value = true
     try {
       await ready
-      const orderNo = request.resumedOrderNo ?? generateOrderNo()
+      const orderNo = request.resumedOrderNo ?? newOrderNo
       const isResume = !!request.resumedOrderNo
       if (!isResume) customerNo ??= await drawCustomerNo()
       const member = await readMember()
@@ -217,7 +218,11 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         stockForbid: settings.value!.stock_shortage_action === 'forbid',
       })
       const reply = await dbTransaction(statements)
-      if (!reply.success) return void ElMessage.error(`结账失败：${reply.error}`)
+      if (!reply.success) {
+        // The number itself may have been taken.
+        newOrderNo = generateOrderNo()
+        return void ElMessage.error(`结账失败：${reply.error}`)
+      }
 
       committed = true
       ElMessage.success('结账成功！')

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
-import { migratedDatabase, queryRowsOf } from '../../../testing/database'
+import { openPageBridge } from '../../../testing/pageBridge'
 import type { ResumedOrder } from '../../lib/cart'
 import { dishLine } from '../../lib/cartOperations'
 import { useCart } from './useCart'
@@ -9,7 +9,7 @@ const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => {
   const tell = (text: string) => void told.push(text)
   return {
-    ElMessage: { success: tell, warning: tell, error: tell },
+    ElMessage: { success: tell, info: tell, warning: tell, error: tell },
     ElMessageBox: { confirm: async () => 'confirm' },
   }
 })
@@ -19,7 +19,7 @@ vi.mock('../../core/permissions', () => ({
   hasPermission: () => true,
 }))
 
-let db: ReturnType<typeof migratedDatabase>
+let db: ReturnType<typeof openPageBridge>
 let page: EffectScope | undefined
 const fish = { id: 901, name: '酸菜鱼', price: 68, status: 1 }
 
@@ -51,7 +51,7 @@ const takenBack = (values: Partial<ResumedOrder>): ResumedOrder => ({
 })
 
 beforeEach(() => {
-  db = migratedDatabase()
+  db = openPageBridge()
   db.exec(`
     INSERT INTO dishes (id, name, price) VALUES (901, '酸菜鱼', 68), (902, '可乐', 6);
     INSERT INTO additional_fee_configs (name, fee_type, amount, enabled, apply_to)
@@ -63,13 +63,6 @@ beforeEach(() => {
     INSERT INTO coupons (id, name, type, discount_value, condition_amount)
     VALUES (901, '满百减五', 'cash', 5, 100);
     INSERT INTO member_coupons (member_id, coupon_id) VALUES (901, 901)`)
-  const storage = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => storage.get(key) ?? null,
-    setItem: (key: string, value: string) => storage.set(key, value),
-    removeItem: (key: string) => storage.delete(key),
-  })
-  vi.stubGlobal('window', { mensaro: { db: { query: queryRowsOf(db) } } })
   told.length = 0
 })
 
@@ -151,4 +144,11 @@ test('the cart outlives the page', async () => {
   expect(price.value.finalAmount).toBe(68)
   expect(canUndo.value).toBe(false)
   expect(told.at(-1)).toBe('已恢复之前的收银数据')
+
+  // Sold, but the power went before the browser had stored the empty cart.
+  db.prepare('INSERT INTO orders (order_no) VALUES (?)').run(cart.newOrderNo)
+  const after = await openPage()
+  expect(after.cart.cartItems).toEqual([])
+  expect(after.canUndo.value).toBe(false)
+  expect(told.at(-1)).toContain('上一单已入账')
 })

@@ -1,8 +1,9 @@
 import { ElMessage } from 'element-plus'
 import { computed, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
 import { sameId } from '../../../common/id'
-import { dbQuery, dbRun } from '../../core/database'
+import { dbGet, dbQuery, dbRun } from '../../core/database'
 import { confirmAction } from '../../core/dialogs'
+import { generateOrderNo } from '../../core/orderNo'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '../../core/permissions'
 import { emptyCart, type CartLine, type CartState, type ResumedOrder } from '../../lib/cart'
 import {
@@ -101,6 +102,13 @@ export function useCart(onEdited: () => void = () => {}) {
       }
     },
     { deep: true },
+  )
+
+  watch(
+    () => cart.cartItems.length > 0,
+    (hasLines) => {
+      if (hasLines) cart.newOrderNo ??= generateOrderNo()
+    },
   )
 
   watch(
@@ -262,15 +270,23 @@ export function useCart(onEdited: () => void = () => {}) {
     onEdited()
   }
 
-  function restoreCashierCache() {
+  async function restoreCashierCache() {
     const text = localStorage.getItem(storageKey)
     if (text === null) return
     const saved = unpackCart(text)
     if (!saved) return localStorage.removeItem(storageKey)
     Object.assign(cart, saved)
     Object.assign(history, newHistory(saved.cartItems))
-    if (saved.cartItems.length) ElMessage.success('已恢复之前的收银数据')
     onEdited()
+    if (!saved.cartItems.length) return
+    // The browser writes its storage late: after a power cut a cart comes back that was sold.
+    const sold = await dbGet('SELECT id FROM orders WHERE order_no = ?', [saved.newOrderNo])
+    if (!sold.success || !sold.data) return void ElMessage.success('已恢复之前的收银数据')
+    if (cart.newOrderNo !== saved.newOrderNo) return
+    Object.assign(cart, emptyCart())
+    Object.assign(history, newHistory())
+    onEdited()
+    ElMessage.info(`上一单已入账，不再恢复。订单号：${saved.newOrderNo}`)
   }
 
   return {

@@ -46,12 +46,16 @@ export function useOpenOrders(
 
   async function store(failure: string, statements: (order: StoredCart) => GuardedStatement[]) {
     await recomputeFees()
-    const orderNo = cart.resumedOrderNo ?? generateOrderNo()
+    const orderNo = cart.resumedOrderNo ?? cart.newOrderNo ?? generateOrderNo()
     const now = formatLocalDateTime(new Date())
     const reply = await dbTransaction(
       statements({ cart, rules, orderNo, now, operatorId: getCurrentOperatorId() }),
     )
-    if (!reply.success) return void ElMessage.error(`${failure}${reply.error}`)
+    if (!reply.success) {
+      // The number itself may have been taken.
+      cart.newOrderNo = generateOrderNo()
+      return void ElMessage.error(`${failure}${reply.error}`)
+    }
     const notice = postponedReductionNotice(cart)
     if (notice) ElMessage.warning(notice)
     return orderNo
