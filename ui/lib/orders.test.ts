@@ -183,13 +183,19 @@ describe('an order taken back', () => {
     expect(tables()).toEqual([0, 0, 2, 3])
   })
 
-  it('is cleared with its lines and frees its table, unless it was closed meanwhile', () => {
-    db.exec(`UPDATE orders SET status = 'completed'`)
-    expect(() => run(clearOrderStatements('R1'))).toThrow(clearedTooLateMessage)
-    expect(tables()).toEqual([1, 0, 2, 3])
+  it('is cleared with its lines and frees its table, unless it was closed or changed meanwhile', () => {
+    const cart = cartOf({})
+    resumeOrder(cart, resumed)
+    const clear = () => run(clearOrderStatements('R1', cart))
+    const changes = [`status = 'completed'`, `status = 'confirmed', updated_at = '${now}'`]
+    for (const change of changes) {
+      db.exec(`UPDATE orders SET ${change}`)
+      expect(clear).toThrow(clearedTooLateMessage)
+      expect(tables()).toEqual([1, 0, 2, 3])
+    }
 
-    db.exec(`UPDATE orders SET status = 'confirmed'`)
-    run(clearOrderStatements('R1'))
+    db.exec(`UPDATE orders SET updated_at = '${resumed.updatedAt}'`)
+    clear()
     expect(all('SELECT id FROM orders UNION SELECT id FROM order_items')).toEqual([])
     expect(tables()).toEqual([0, 0, 2, 3])
   })

@@ -12,7 +12,14 @@ import {
   type CartPrice,
   type PricingRules,
 } from './pricing'
-import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from './sql'
+import {
+  insertInto,
+  isOpenSql,
+  presentMemberId,
+  updateRows,
+  type SqlExpression,
+  type SqlRow,
+} from './sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from './tableStatus'
 
 /** Why the cart can't be placed or paid yet, or null. */
@@ -74,6 +81,12 @@ function orderColumns(order: StoredCart, status: string): SqlRow {
   }
 }
 
+/** The open order as the cart took it: changed elsewhere since, it must be left alone. */
+const asTaken = ({ resumedOrderNo, resumedUpdatedAt: known }: CartState) => ({
+  sql: `order_no = ? AND ${isOpenSql} AND (? IS NULL OR updated_at = ?)`,
+  params: [resumedOrderNo, known, known],
+})
+
 function storeOrder(order: StoredCart, status: string, changedMessage: string): GuardedStatement[] {
   const { cart, orderNo, operatorId } = order
   const columns = orderColumns(order, status)
@@ -92,14 +105,10 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
       ...linesAndFees,
     ]
   }
-  const known = cart.resumedUpdatedAt
   return [
     releaseTableOfOrder(orderNo, cart.currentTable?.id),
     {
-      ...updateRows('orders', columns, {
-        sql: `order_no = ? AND ${isOpenSql} AND (? IS NULL OR updated_at = ?)`,
-        params: [orderNo, known, known],
-      }),
+      ...updateRows('orders', columns, asTaken(cart)),
       minChanges: 1,
       errorMessage: changedMessage,
     },
@@ -116,30 +125,34 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
   storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表')
 
-/** The answer when the order was closed elsewhere: it stays, and the cart only lets go of it. */
+/** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */
 export const clearedTooLateMessage = '订单状态已变化（可能已结账），无法清空'
 
 const deleteOrder = (
   orderNo: string,
-  condition: string,
+  condition: SqlExpression,
   errorMessage: string,
 ): GuardedStatement[] => [
   releaseTableOfOrder(orderNo),
   {
-    sql: `DELETE FROM orders WHERE order_no = ? AND ${condition}`,
-    params: [orderNo],
+    sql: `DELETE FROM orders WHERE ${condition.sql}`,
+    params: condition.params,
     minChanges: 1,
     errorMessage,
   },
   { sql: 'DELETE FROM order_items WHERE order_no = ?', params: [orderNo] },
 ]
 
-export const clearOrderStatements = (orderNo: string): GuardedStatement[] =>
-  deleteOrder(orderNo, isOpenSql, clearedTooLateMessage)
+export const clearOrderStatements = (orderNo: string, cart: CartState): GuardedStatement[] =>
+  deleteOrder(orderNo, asTaken(cart), clearedTooLateMessage)
 
 /** An order that was placed and then held still has its table, which must not stay taken. */
 export const deleteHeldOrderStatements = (orderNo: string): GuardedStatement[] =>
-  deleteOrder(orderNo, `status = 'pending'`, '订单已下单或已在其他窗口被处理')
+  deleteOrder(
+    orderNo,
+    { sql: `order_no = ? AND status = 'pending'`, params: [orderNo] },
+    '订单已下单或已在其他窗口被处理',
+  )
 
 /** What the kitchen is told when an order that it knows is cleared. */
 export const clearedOrderNotice = (cart: CartState) => ({

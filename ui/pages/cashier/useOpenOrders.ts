@@ -97,14 +97,14 @@ export function useOpenOrders(
       }
       const question = '当前订单已下单/挂单，清空将取消该订单。是否继续？'
       if (!(await confirmAction(question, { title: '确认清空' }))) return
-      const reply = await dbTransaction(clearOrderStatements(orderNo))
+      const reply = await dbTransaction(clearOrderStatements(orderNo, cart))
       if (reply.success) {
         window.mensaro.table.notifyChanged()
         if (cart.resumedOrderStatus === 'confirmed')
           void printKitchenNotice(clearedOrderNotice(cart))
       } else {
         ElMessage.error(`清空失败：${reply.error}`)
-        // Closed elsewhere: the order stays, and a cart bound to it could never be left.
+        // Closed or changed elsewhere: the order stays, and a cart bound to it could never be left.
         if (reply.error !== clearedTooLateMessage) return
       }
       leaveOrder()
