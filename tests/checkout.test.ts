@@ -234,6 +234,16 @@ test('a double tap opens a question and leaves it open', async () => {
   await says('挂单成功')
 })
 
+test('a price typed on a Chinese keyboard keeps its decimals', async () => {
+  await press('临时菜品')
+  await fill(app.page, '请输入菜品名称', '加工费')
+  await key('Tab')
+  for (const character of '12。5') await app.page.keyboard.sendCharacter(character)
+  await press('添加', '.el-dialog__footer')
+  await due('12.50')
+  await press('清空')
+})
+
 test('a dish that ran out meanwhile stops the sale, and says so', async () => {
   await order('牛肉面')
   await openCheckout()

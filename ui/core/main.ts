@@ -7,6 +7,7 @@ import { RouterView } from 'vue-router'
 import { focusMarkedFields, keepDialogsOnDoubleTap } from './dialogs'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
 import { createLogger } from './log'
+import { acceptChineseStops } from './numberFields'
 import { refreshDeviceNo } from './orderNo'
 import { createAppRouter } from './router'
 import './theme.css'
@@ -30,6 +31,7 @@ try {
   Object.assign(messageConfig, { grouping: true, placement: 'bottom-left', duration: 4000 })
   focusMarkedFields()
   keepDialogsOnDoubleTap()
+  acceptChineseStops()
   // The router asks at once who is signed in.
   app.use(createPinia())
   app.use(createAppRouter())

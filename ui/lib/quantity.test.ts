@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseQuantityInput } from './quantity'
+import { parseAmountInput, parseQuantityInput } from './quantity'
 
 test.each<[string, number | null, number | null]>([
   ['10*2', 20, 20],
@@ -17,7 +17,23 @@ test.each<[string, number | null, number | null]>([
   ['12abc', 12, null],
   ['', null, null],
   ['134567890123456789', null, null],
+  ['２。５', 2, 2.5],
 ])('"%s" is %s portions, or %s by weight', (text, portions, weight) => {
   expect(parseQuantityInput(text, false)).toBe(portions)
   expect(parseQuantityInput(text, true)).toBe(weight)
+})
+
+test.each([
+  ['100', 100],
+  [' 88.5 ', 88.5],
+  ['１２。５', 12.5],
+  ['12.', 12],
+  ['.5', 0.5],
+  ['', NaN],
+  ['.', NaN],
+  ['-5', NaN],
+  ['1e5', NaN],
+  ['12,5', NaN],
+])('"%s" is %s yuan', (text, amount) => {
+  expect(parseAmountInput(text)).toBe(amount)
 })

@@ -16,6 +16,7 @@ import { resolveMemberLevelUpgrade, type MemberLevel } from '../../lib/checkout/
 import { findOrderChange } from '../../lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '../../lib/checkout/sale'
 import { buildCheckoutStatements } from '../../lib/checkout/statements'
+import { parseAmountInput } from '../../lib/quantity'
 import { loadCheckoutSettings } from './checkoutSettings'
 import type { CheckoutRequest } from './request'
 
@@ -62,7 +63,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const balance = roundTo(request.memberInfo?.balance)
 
   const cashText = ref(String(Math.ceil(finalAmount)))
-  const cashReceived = computed(() => roundTo(Number(cashText.value.trim() || NaN)))
+  const cashReceived = computed(() => roundTo(parseAmountInput(cashText.value)))
   const change = computed(() => Math.max(0, roundTo(cashReceived.value - amountDue.value)) || 0)
 
   const canSubmit = computed(() => {
