@@ -13,6 +13,8 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: async () => 'confirm' },
   }
 })
+const print = vi.hoisted(() => vi.fn())
+vi.mock('../../core/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
 vi.mock('../../core/permissions', () => ({
   canDeleteServedDish: () => true,
   canFreeOrder: () => true,
@@ -146,9 +148,11 @@ test('the cart outlives the page', async () => {
   expect(told.at(-1)).toBe('已恢复之前的收银数据')
 
   // Sold, but the power went before the browser had stored the empty cart.
-  db.prepare('INSERT INTO orders (order_no) VALUES (?)').run(cart.newOrderNo)
+  const sale = `INSERT INTO orders (order_no, status) VALUES (?, 'completed')`
+  db.prepare(sale).run(cart.newOrderNo)
   const after = await openPage()
   expect(after.cart.cartItems).toEqual([])
   expect(after.canUndo.value).toBe(false)
   expect(told.at(-1)).toContain('上一单已入账')
+  expect(print).toHaveBeenCalledExactlyOnceWith(cart.newOrderNo)
 })

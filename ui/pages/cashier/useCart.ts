@@ -3,6 +3,7 @@ import { computed, reactive, shallowReactive, shallowRef, toRaw, watch } from 'v
 import { sameId } from '../../../common/id'
 import { dbGet, dbQuery, dbRun } from '../../core/database'
 import { confirmAction } from '../../core/dialogs'
+import { autoPrintKitchenOrder } from '../../core/kitchenTickets'
 import { generateOrderNo } from '../../core/orderNo'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '../../core/permissions'
 import { emptyCart, type CartLine, type CartState, type ResumedOrder } from '../../lib/cart'
@@ -280,13 +281,18 @@ export function useCart(onEdited: () => void = () => {}) {
     onEdited()
     if (!saved.cartItems.length) return
     // The browser writes its storage late: after a power cut a cart comes back that was sold.
-    const sold = await dbGet('SELECT id FROM orders WHERE order_no = ?', [saved.newOrderNo])
-    if (!sold.success || !sold.data) return void ElMessage.success('已恢复之前的收银数据')
-    if (cart.newOrderNo !== saved.newOrderNo) return
+    const orderNo = saved.newOrderNo
+    const stored = await dbGet('SELECT status FROM orders WHERE order_no = ?', [orderNo])
+    if (!orderNo || !stored.success || !stored.data) {
+      return void ElMessage.success('已恢复之前的收银数据')
+    }
+    if (cart.newOrderNo !== orderNo) return
     Object.assign(cart, emptyCart())
     Object.assign(history, newHistory())
     onEdited()
-    ElMessage.info(`上一单已入账，不再恢复。订单号：${saved.newOrderNo}`)
+    ElMessage.info(`上一单已入账，不再恢复。订单号：${orderNo}`)
+    // The kitchen may not have heard of it yet.
+    if (stored.data.status !== 'pending') void autoPrintKitchenOrder(orderNo)
   }
 
   return {
