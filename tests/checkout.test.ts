@@ -104,8 +104,9 @@ test('a counter sale in cash reaches the books, the kitchen and the receipt', as
   await order('牛肉面', '牛肉面', '清蒸鲈鱼')
   await due('124.50')
   await openCheckout()
-  await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
+  // At once: what is typed before the field is ready belongs to it too.
   await app.page.keyboard.type('200')
+  await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
   await key('Enter')
   const orderNo = await paid({ printing: true })
 

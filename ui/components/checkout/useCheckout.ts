@@ -91,6 +91,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     }
   }
 
+  /** Before it the amount to pay may still change. */
   const ready = Promise.all([
     loadCheckoutSettings().then((loaded) => (settings.value = loaded)),
     loadDepositInfo(),
@@ -264,6 +265,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   }
 
   return {
+    ready,
     settings,
     payMethod,
     remark,
