@@ -245,6 +245,16 @@ test('a price typed on a Chinese keyboard keeps its decimals', async () => {
   await press('清空')
 })
 
+test('a clock that is set back does not stop the till', async () => {
+  await app.page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() - 3_600_000
+  })
+  await order('清蒸鲈鱼')
+  await due('68.50')
+  await press('清空')
+})
+
 test('a dish that ran out meanwhile stops the sale, and says so', async () => {
   await order('牛肉面')
   await openCheckout()
