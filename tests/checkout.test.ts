@@ -224,13 +224,17 @@ test('a person vouches for a payment by static code, never the Enter of a scanne
   ])
 })
 
-test('a double tap opens a question and leaves it open', async () => {
-  await order('清蒸鲈鱼')
-  const button = await app.page.waitForSelector('main ::-p-text(挂单)')
-  const { x, y } = await button!.clickablePoint()
-  await app.page.touchscreen.tap(x, y)
-  await says('确定要挂单吗？')
-  await app.page.touchscreen.tap(x, y)
+test('a double tap removes one dish, and leaves the question open that it asks', async () => {
+  const tapTwice = async (text: string, meanwhile: () => Promise<unknown>) => {
+    const button = await app.page.waitForSelector(`main ::-p-text(${text})`)
+    const { x, y } = await button!.clickablePoint()
+    await app.page.touchscreen.tap(x, y)
+    await meanwhile()
+    await app.page.touchscreen.tap(x, y)
+  }
+  await order('牛肉面', '清蒸鲈鱼')
+  await tapTwice('删除', () => due('68.50'))
+  await tapTwice('挂单', () => says('确定要挂单吗？'))
   await press('确定', '.el-dialog__footer')
   await says('挂单成功')
 })
