@@ -45,11 +45,15 @@ export function focusMarkedFields(): void {
   document.addEventListener('focus-trap.focus-after-trapped', focusMarked, true)
 }
 
-/** The second half of a double tap must not close the dialog that the first one opened. */
-export function keepDialogsOnDoubleTap(): void {
-  const outside = '.el-overlay-dialog, .el-overlay-message-box'
-  const keep = (event: MouseEvent) => {
-    if (event.detail > 1 && (event.target as Element).matches(outside)) event.stopPropagation()
+/** A dialog that opens or closes between the two taps of a double tap must not misdirect the second. */
+export function holdDoubleTaps(): void {
+  let first: Element | null = null
+  const hold = (event: MouseEvent) => {
+    const layer = (event.target as Element).closest('.el-overlay')
+    if (event.detail < 2) first = layer
+    if (layer === first) return
+    event.preventDefault()
+    event.stopPropagation()
   }
-  document.addEventListener('click', keep, true)
+  document.addEventListener('click', hold, true)
 }

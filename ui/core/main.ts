@@ -4,7 +4,7 @@ import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { RouterView } from 'vue-router'
-import { focusMarkedFields, keepDialogsOnDoubleTap } from './dialogs'
+import { focusMarkedFields, holdDoubleTaps } from './dialogs'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
 import { createLogger } from './log'
 import { acceptChineseStops } from './numberFields'
@@ -30,7 +30,7 @@ try {
   // corner is free of what comes next: dialogs stand in the middle, totals and buttons to the right.
   Object.assign(messageConfig, { grouping: true, placement: 'bottom-left', duration: 4000 })
   focusMarkedFields()
-  keepDialogsOnDoubleTap()
+  holdDoubleTaps()
   acceptChineseStops()
   // The router asks at once who is signed in.
   app.use(createPinia())
