@@ -103,8 +103,8 @@ const printed = async (printer: Printer, text: string) => {
 test('a counter sale in cash reaches the books, the kitchen and the receipt', async () => {
   await order('牛肉面', '牛肉面', '清蒸鲈鱼')
   await due('124.50')
-  await openCheckout()
-  // At once: what is typed before the field is ready belongs to it too.
+  await key('F10')
+  // At once: what is typed before there is any field belongs to it too.
   await app.page.keyboard.type('200')
   await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
   await key('Enter')
