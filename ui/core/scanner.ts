@@ -2,13 +2,13 @@
 const fastestHand = 40
 const shortestCode = 8
 
-/** Tells of each key in turn whether a scanner wrote what came before it. */
-export function scanDetector(): (key: KeyboardEvent) => boolean {
-  let inARow = 0
-  let lastAt = 0
-  return ({ timeStamp }) => {
-    inARow = timeStamp - lastAt < fastestHand ? inARow + 1 : 0
-    lastAt = timeStamp
-    return inARow >= shortestCode
-  }
+let inARow = 0
+let lastAt = 0
+function count({ timeStamp }: KeyboardEvent) {
+  inARow = timeStamp - lastAt < fastestHand ? inARow + 1 : 0
+  lastAt = timeStamp
 }
+window.addEventListener('keydown', count, true)
+
+/** Whether a scanner wrote what came before the key that is being handled. */
+export const endsScan = (): boolean => inARow >= shortestCode

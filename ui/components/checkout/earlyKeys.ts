@@ -1,16 +1,12 @@
-import { scanDetector } from '../../core/scanner'
-
-/** Told of every key from the moment the checkout is called for. */
-export const endsScan = scanDetector()
+import { endsScan } from '../../core/scanner'
 
 const none = { cash: '', enter: false }
 let early = { ...none }
 
 function keep(event: KeyboardEvent) {
-  const scanned = endsScan(event)
   if (/^[\d.]$/.test(event.key)) early.cash += event.key
   else if (event.key !== 'Enter') return
-  else if (scanned) early.cash = ''
+  else if (endsScan()) early.cash = ''
   else if (!event.repeat) early.enter = true
   event.preventDefault()
   event.stopPropagation()
