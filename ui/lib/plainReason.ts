@@ -1,3 +1,6 @@
+/** The answer to an order whose number is in the books already. */
+export const orderNoTaken = '订单号已存在，本单可能已在其他窗口入账，请核对后再提交'
+
 /** What the system reports in its own words, as staff would say it, with what to do next. */
 const plainWords: [RegExp, string][] = [
   [/database (table )?is locked/, '数据库正忙，请稍后重试'],
@@ -7,10 +10,7 @@ const plainWords: [RegExp, string][] = [
     '数据库暂时无法写入（可能正在还原），请稍后重试；若仍不行，请检查磁盘和文件权限',
   ],
   [/database disk image is malformed/, '数据库文件已损坏，请联系管理员从备份还原'],
-  [
-    /UNIQUE constraint failed: orders\.order_no/,
-    '订单号已存在，本单可能已在其他窗口入账，请核对后再提交',
-  ],
+  [/UNIQUE constraint failed: orders\.order_no/, orderNoTaken],
   [/(打开打印机失败: )?connect E[A-Z]+ (\S+)/, '连接不上打印机（$2），请检查电源和网络'],
   [
     /(\S+失败: )?(\S+ 超时 \(\d+ms\)|(read|write) E[A-Z]+)/,

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { GuardedStatement } from '../../../common/sql'
 import type { Connection, Row } from '../../../host/db/connection'
 import { openPageBridge } from '../../../testing/pageBridge'
 import { dishLine } from '../../lib/cartOperations'
@@ -78,6 +79,25 @@ test('one opening books one sale, however often it is confirmed', async () => {
   expect(done).toHaveLength(1)
   expect(print).toHaveBeenCalledTimes(2)
   expect(told).toEqual(['结账成功！', '本次结账已完成，请勿重复提交'])
+})
+
+test('a sale whose answer was lost is not booked twice', async () => {
+  const { submitCheckout } = open()
+  const { transaction } = window.mensaro.db
+  Object.assign(window.mensaro.db, {
+    transaction: async (list: GuardedStatement[]) => {
+      await transaction(list)
+      throw new Error('与主程序的连接已中断')
+    },
+  })
+  await submitCheckout()
+  Object.assign(window.mensaro.db, { transaction })
+  await submitCheckout()
+  expect(told).toEqual([
+    '结账失败：与主程序的连接已中断',
+    '结账失败：订单号已存在，本单可能已在其他窗口入账，请核对后再提交',
+  ])
+  expect(rows('SELECT id FROM orders WHERE id > 901')).toHaveLength(1)
 })
 
 test('money taken online is not forgotten when the sale is refused', async () => {

@@ -16,6 +16,7 @@ import { resolveMemberLevelUpgrade, type MemberLevel } from '../../lib/checkout/
 import { findOrderChange } from '../../lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '../../lib/checkout/sale'
 import { buildCheckoutStatements } from '../../lib/checkout/statements'
+import { orderNoTaken } from '../../lib/plainReason'
 import { parseAmountInput } from '../../lib/quantity'
 import { loadCheckoutSettings } from './checkoutSettings'
 import type { CheckoutRequest } from './request'
@@ -221,8 +222,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       })
       const reply = await dbTransaction(statements)
       if (!reply.success) {
-        // The number itself may have been taken.
-        newOrderNo = generateOrderNo()
+        // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
+        if (reply.error === orderNoTaken) newOrderNo = generateOrderNo()
         return void ElMessage.error(`结账失败：${reply.error}`)
       }
 

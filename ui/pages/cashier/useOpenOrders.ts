@@ -21,6 +21,7 @@ import {
   postponedReductionNotice,
   type StoredCart,
 } from '../../lib/orders'
+import { orderNoTaken } from '../../lib/plainReason'
 import { readLastOrder, reuseOrder } from '../../lib/reuseOrder'
 import type { useCart } from './useCart'
 
@@ -52,8 +53,7 @@ export function useOpenOrders(
       statements({ cart, rules, orderNo, now, operatorId: getCurrentOperatorId() }),
     )
     if (!reply.success) {
-      // The number itself may have been taken.
-      cart.newOrderNo = generateOrderNo()
+      if (reply.error === orderNoTaken) cart.newOrderNo = generateOrderNo()
       return void ElMessage.error(`${failure}${reply.error}`)
     }
     const notice = postponedReductionNotice(cart)
