@@ -1,11 +1,42 @@
 import vue from 'eslint-plugin-vue'
 import tseslint from 'typescript-eslint'
 
-const keepOut = (...patterns) => ({
+/** The subjects of `ui/lib`; each may use those before it, and none after it. */
+const subjects = [
+  'spreadsheets',
+  'settings',
+  'staff',
+  'reports',
+  'menu',
+  'members',
+  'marketing',
+  'orders',
+  'tables',
+  'cart',
+  'checkout',
+  'shifts',
+  'printing',
+]
+
+const upwards = { regex: '^\\.\\./', message: 'Start at the root: @/…' }
+
+const keepOut = (patterns, { allowTypeImports = false } = {}) => ({
   '@typescript-eslint/no-restricted-imports': [
     'error',
-    { patterns: patterns.map((regex) => ({ regex, allowTypeImports: false })) },
+    { patterns: [upwards, ...patterns.map((regex) => ({ regex, allowTypeImports }))] },
   ],
+})
+
+/** The business rules are plain functions: no framework, no bridge. */
+const rules = (files, later) => ({
+  files: [files],
+  ignores: ['**/*.{test,bench}.ts'],
+  rules: keepOut([
+    '^(vue|pinia|element-plus)(/|$)',
+    '^@/(host|shell)/',
+    '^@/ui/(?!lib/)',
+    ...later.map((subject) => `^(@/ui/lib|\\.)/${subject}/`),
+  ]),
 })
 
 export default tseslint.config(
@@ -23,34 +54,23 @@ export default tseslint.config(
       'vue/multi-word-component-names': 'off',
     },
   },
+  { files: ['**/*.{ts,vue}'], rules: keepOut([]) },
   {
     // A promise that nobody handles in the host is a failure that nobody hears of.
     files: ['host/**/*.ts', 'shell/**/*.ts'],
     languageOptions: { parserOptions: { projectService: true } },
     rules: {
       '@typescript-eslint/no-floating-promises': 'error',
-      ...keepOut('/ui/'),
+      ...keepOut(['^@/ui/']),
     },
   },
-  {
-    files: ['common/**/*.ts'],
-    rules: keepOut('/(host|shell|ui)/'),
-  },
-  {
-    // The business rules are plain functions: no framework, no bridge.
-    files: ['ui/lib/**/*.ts'],
-    ignores: ['**/*.test.ts'],
-    rules: keepOut('^vue$', '^pinia$', '^element-plus', '/core/', '/host/', '/shell/'),
-  },
+  { files: ['common/**/*.ts'], rules: keepOut(['^@/(host|shell|ui)/']) },
   {
     // Pages take only the bridge's types from the host.
     files: ['ui/**/*.{ts,vue}', 'customer-display/**/*.{ts,vue}'],
-    ignores: ['ui/lib/**', '**/*.test.ts'],
-    rules: {
-      '@typescript-eslint/no-restricted-imports': [
-        'error',
-        { patterns: [{ regex: '/(host|shell)/', allowTypeImports: true }] },
-      ],
-    },
+    ignores: ['**/*.{test,bench}.ts'],
+    rules: keepOut(['^@/(host|shell)/'], { allowTypeImports: true }),
   },
+  rules('ui/lib/**/*.ts', subjects),
+  subjects.map((subject, index) => rules(`ui/lib/${subject}/**/*.ts`, subjects.slice(index + 1))),
 )

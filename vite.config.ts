@@ -16,6 +16,7 @@ const pages = ['ui/index.html', 'customer-display/index.html'].filter((page) => 
 /** `vite build --app` builds the pages, the host, and the script that gives pages their bridge. */
 export default defineConfig({
   plugins: [vue(), components],
+  resolve: { tsconfigPaths: true },
   publicDir: 'ui/public',
   server: { host: 'localhost', port: 5273, strictPort: true },
   builder: {
@@ -37,7 +38,7 @@ export default defineConfig({
         outDir: 'dist/host',
         copyPublicDir: false,
         sourcemap: true,
-        rolldownOptions: { input: ['host/main.ts', 'host/clear-hotkey.ts'] },
+        rolldownOptions: { input: { main: 'host/main.ts', 'clear-hotkey': 'host/clearHotkey.ts' } },
       },
     },
     bridge: {

@@ -5,6 +5,7 @@ const exclude = [...configDefaults.exclude, 'dist']
 
 export default defineConfig({
   plugins: [vue()],
+  resolve: { tsconfigPaths: true },
   test: {
     testTimeout: 15_000,
     hookTimeout: 60_000,

@@ -1,14 +1,14 @@
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
   utimesSync,
   writeFileSync,
-  copyFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openTestStore } from '../testing/database'
+import { openTestStore } from '@/testing/database'
 import {
   calculateNextRun,
   getConfig,

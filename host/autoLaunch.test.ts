@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { isOpenAtLogin, setOpenAtLogin } from '../shell/autostart'
-import { openTestStore } from '../testing/database'
+import { isOpenAtLogin, setOpenAtLogin } from '@/shell/autostart'
+import { openTestStore } from '@/testing/database'
 import { getAutoLaunch, initAutoLaunch, setAutoLaunch } from './autoLaunch'
 
 let store: ReturnType<typeof openTestStore>

@@ -1,6 +1,6 @@
-import { messageOf } from '../common/error'
-import { isOpenAtLogin, setOpenAtLogin } from '../shell/autostart'
-import { appDir, isPackaged } from '../shell/build'
+import { messageOf } from '@/common/error'
+import { isOpenAtLogin, setOpenAtLogin } from '@/shell/autostart'
+import { appDir, isPackaged } from '@/shell/build'
 import { getDb } from './db'
 
 /** A run that is only tried out, or has its own data, must not start at the next log-in. */

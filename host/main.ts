@@ -1,10 +1,10 @@
+import { browserProgram, openPageAhead, usePagesPort } from '@/shell/browser'
+import { hasDisplay } from '@/shell/display'
+import { acceptDownloads } from '@/shell/downloads'
+import { becomeOnlyHost } from '@/shell/instance'
+import { servePages } from '@/shell/pages'
+import { startAppLog } from './utils/appLog'
 import { debugLog, failReady } from './utils/fatal'
-import { startAppLog } from './utils/app-log'
-import { browserProgram, openPageAhead, usePagesPort } from '../shell/browser'
-import { hasDisplay } from '../shell/display'
-import { acceptDownloads } from '../shell/downloads'
-import { becomeOnlyHost } from '../shell/instance'
-import { servePages } from '../shell/pages'
 
 async function startBrowser() {
   browserProgram()

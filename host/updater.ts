@@ -1,7 +1,7 @@
-import { messageOf } from '../common/error'
-import { readBoardSerial } from '../shell/board'
-import { appVersion } from '../shell/build'
-import { postToService, readReply } from './services/serviceRequest'
+import { messageOf } from '@/common/error'
+import { readBoardSerial } from '@/shell/board'
+import { appVersion } from '@/shell/build'
+import { postToService, readReply } from './services/diagnostics/serviceRequest'
 import { createLogger } from './utils/log'
 import { APP_ID, machineIdWith } from './utils/systemInfo'
 

@@ -1,5 +1,5 @@
 import { build } from './build.js'
-import { followNpm } from './follow-npm.js'
+import { followNpm } from './followNpm.js'
 import { install } from './install.js'
 
 install()

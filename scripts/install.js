@@ -2,8 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { findBrowser } from '../shell/browser-path.js'
-import { onPath } from '../shell/on-path.js'
+import { findBrowser } from '../shell/browserPath.js'
+import { onPath } from '../shell/onPath.js'
 
 const stamp = 'node_modules/.installed'
 

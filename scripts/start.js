@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from './build.js'
-import { followNpm } from './follow-npm.js'
+import { followNpm } from './followNpm.js'
 import { install } from './install.js'
 
 // A start at log-in comes from anywhere.

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { escapeHtml } from '../common/html'
+import { escapeHtml } from '@/common/html'
 import { appDir } from './build'
 import { powershell } from './powershell'
 

@@ -2,7 +2,7 @@ import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { answerDialogs } from '../testing/dialogs'
+import { answerDialogs } from '@/testing/dialogs'
 import { showMessageBox, showOpenDialog, showSaveDialog, showSecret } from './dialogs'
 
 afterEach(() => {

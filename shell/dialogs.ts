@@ -1,10 +1,10 @@
 import { execFile, spawnSync, type ChildProcess } from 'node:child_process'
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join } from 'node:path'
-import { messageOf } from '../common/error'
+import { messageOf } from '@/common/error'
 import { hasDisplay } from './display'
 import { chineseLocale } from './locale'
-import { onPath } from './on-path.js'
+import { onPath } from './onPath.js'
 import { powershell } from './powershell'
 
 export interface MessageBox {

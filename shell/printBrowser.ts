@@ -3,9 +3,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser } from 'puppeteer-core'
-import { findBrowser } from './browser-path.js'
+import { findBrowser } from './browserPath.js'
 import { hasDisplay } from './display'
-import { pageProcesses } from './page-gone'
+import { pageProcesses } from './pageGone'
 
 /** A browser apart from the till's, so that no document can reach or disturb its pages. */
 async function start(visible = false): Promise<Browser> {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { closeBrowser, usePagesPort } from './browser'
-import { findBrowser } from './browser-path.js'
+import { findBrowser } from './browserPath.js'
 import { newPageAddress, servePages } from './pages'
 import { displays, onDisplayRemoved, openWindow } from './windows'
 

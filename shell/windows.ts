@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import { app } from './app'
-import { readConsole, type ConsoleMessage } from './page-console'
 import { browserEvents, browserIsRunning, openPage, sendToBrowser, type Page } from './browser'
-import { keepOnTop } from './on-top'
-import { pageProcesses, type PageGone } from './page-gone'
+import { keepOnTop } from './onTop'
+import { readConsole, type ConsoleMessage } from './pageConsole'
+import { pageProcesses, type PageGone } from './pageGone'
 import { isNewPage, pagesOrigin } from './pages'
 
 export interface Bounds {

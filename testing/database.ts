@@ -1,11 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { GuardedStatement, QueryRows, SqlParams } from '../common/sql'
-import { close, init } from '../host/db'
-import { openConnection, type Connection } from '../host/db/connection'
-import { runMigrationsOn } from '../host/db/migrations'
-import { runGuarded } from '../host/db/transaction'
+import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import { close, init } from '@/host/db'
+import { openConnection, type Connection } from '@/host/db/connection'
+import { runMigrationsOn } from '@/host/db/migrations'
+import { runGuarded } from '@/host/db/transaction'
 
 process.env.MENSARO_ADMIN_PASSWORD ??= 'admin-for-tests'
 

@@ -1,8 +1,8 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { vi } from 'vitest'
-import { messageOf } from '../common/error'
-import type { GuardedStatement, SqlParams } from '../common/sql'
-import type { Connection } from '../host/db/connection'
+import { messageOf } from '@/common/error'
+import type { GuardedStatement, SqlParams } from '@/common/sql'
+import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, runStatements } from './database'
 
 /**

@@ -1,5 +1,5 @@
-import { init } from '../host/db'
-import { backupHandlers } from '../host/ipc/backup'
+import { init } from '@/host/db'
+import { backupHandlers } from '@/host/ipc/backup'
 
 /** Restores the backup that it is given. */
 init()

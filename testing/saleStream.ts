@@ -1,4 +1,4 @@
-import { init, transaction } from '../host/db'
+import { init, transaction } from '@/host/db'
 
 /** Sells without end, and names each sale on its output once it is in the books. */
 init()

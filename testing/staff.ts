@@ -1,6 +1,6 @@
 import type { Page } from 'puppeteer-core'
-import { hashPassword } from '../ui/lib/password'
-import { ROLE_PERMISSIONS, type Role } from '../ui/lib/permissions'
+import { hashPassword } from '@/ui/lib/staff/password'
+import { ROLE_PERMISSIONS, type Role } from '@/ui/lib/staff/permissions'
 
 export const staffPassword = 'for tests'
 

@@ -16,7 +16,7 @@ import {
   startApplication,
   startHost,
   type RunningApplication,
-} from '../testing/application'
+} from '@/testing/application'
 
 const folders: string[] = []
 const newFolder = () => {

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { afterAll, bench, describe } from 'vitest'
 import { WebSocketServer } from 'ws'
-import { openConnection } from '../host/db/connection'
-import { startApplication } from '../testing/application'
+import { openConnection } from '@/host/db/connection'
+import { startApplication } from '@/testing/application'
 
 const { page, dataDir, stop } = await startApplication()
 const db = openConnection(join(dataDir, 'database', 'mensaro.db'))

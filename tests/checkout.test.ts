@@ -1,8 +1,8 @@
 import iconv from 'iconv-lite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '../testing/application'
-import { startFakePrinter } from '../testing/fakePrinter'
-import { addStaff, fill, signInAs } from '../testing/staff'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { startFakePrinter } from '@/testing/fakePrinter'
+import { addStaff, fill, signInAs } from '@/testing/staff'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 

@@ -2,9 +2,9 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '../testing/application'
-import { answerDialogs } from '../testing/dialogs'
-import { startFakeDiagnostics } from '../testing/fakeDiagnostics'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { answerDialogs } from '@/testing/dialogs'
+import { startFakeDiagnostics } from '@/testing/fakeDiagnostics'
 
 function crashLogs({ dataDir }: RunningApplication) {
   const folder = join(dataDir, 'logs', 'errors')

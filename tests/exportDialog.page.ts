@@ -1,6 +1,6 @@
 import ElementPlus from 'element-plus'
 import { createApp, h, ref } from 'vue'
-import DataExportDialog from '../ui/components/DataExportDialog.vue'
+import DataExportDialog from '@/ui/components/DataExportDialog.vue'
 
 const dishes = Array.from({ length: 6 }, (_, place) => ({ name: `菜${place}`, price: 8, stock: 0 }))
 const columns = [

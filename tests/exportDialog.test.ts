@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { build, type Rolldown } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '../testing/application'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 
 let app: RunningApplication
 const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))
@@ -13,6 +13,7 @@ const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))
 async function showDialog() {
   const [{ output }] = (await build({
     configFile: false,
+    resolve: { tsconfigPaths: true },
     logLevel: 'error',
     plugins: [vue()],
     define: { 'process.env.NODE_ENV': '"production"' },

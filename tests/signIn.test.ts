@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '../testing/application'
-import { addStaff, fill, signInAs, staffPassword, trySignIn } from '../testing/staff'
-import type { Role } from '../ui/lib/permissions'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { addStaff, fill, signInAs, staffPassword, trySignIn } from '@/testing/staff'
+import type { Role } from '@/ui/lib/staff/permissions'
 
 let app: RunningApplication
 beforeAll(async () => {

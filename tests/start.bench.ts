@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import puppeteer from 'puppeteer-core'
 import { afterAll, bench, describe } from 'vitest'
-import { findBrowser } from '../shell/browser-path.js'
-import { eventually, startApplication, startHost } from '../testing/application'
+import { findBrowser } from '@/shell/browserPath.js'
+import { eventually, startApplication, startHost } from '@/testing/application'
 
 const TIMES = 8
 const options = { time: 0, iterations: TIMES, warmupTime: 0, warmupIterations: 1 }

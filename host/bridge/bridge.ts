@@ -1,4 +1,4 @@
-import type { Requests } from '../ipc'
+import type { Requests } from '@/host/ipc'
 import type { EventChannel, Events } from './events'
 import type { memberGroups, topLevelMembers } from './members'
 

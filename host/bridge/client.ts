@@ -1,4 +1,4 @@
-import '../../shell/page-guard'
+import '@/shell/pageGuard'
 import type { Bridge } from './bridge'
 import { memberGroups, topLevelMembers } from './members'
 import { decode, encode } from './wire'

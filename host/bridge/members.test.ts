@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { handlers } from '../ipc'
+import { handlers } from '@/host/ipc'
 import { memberGroups, topLevelMembers } from './members'
 
 test('every member has a handler, and every handler but the generic one a member', () => {

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterAll, bench, describe, vi } from 'vitest'
-import { openTestStore } from '../../testing/database'
+import { openTestStore } from '@/testing/database'
 import { backup, transaction } from '.'
 
 vi.spyOn(console, 'log').mockImplementation(() => {})

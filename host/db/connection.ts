@@ -1,8 +1,8 @@
 import Database from 'better-sqlite3'
-import { messageOf } from '../../common/error'
-import type { Id } from '../../common/id'
-import type { SqlValue } from '../../common/sql'
-import { protectCloudConfig } from '../utils/cloudSecrets'
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import type { SqlValue } from '@/common/sql'
+import { protectCloudConfig } from '@/host/utils/cloudSecrets'
 
 export type Row = Record<string, SqlValue>
 

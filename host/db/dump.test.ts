@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { migratedDatabase } from '../../testing/database'
+import { migratedDatabase } from '@/testing/database'
 import { openConnection } from './connection'
 import { loadDump, writeDump } from './dump'
 

@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { build } from 'vite'
-import { migratedDatabase } from '../../testing/database'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { migratedDatabase } from '@/testing/database'
 import { openConnection } from './connection'
 
 const KILLS = 20
@@ -18,6 +18,7 @@ let file: string
 beforeAll(() =>
   build({
     configFile: false,
+    resolve: { tsconfigPaths: true },
     logLevel: 'error',
     build: {
       ssr: true,

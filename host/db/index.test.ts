@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { openTestStore } from '../../testing/database'
+import { openTestStore } from '@/testing/database'
 import * as database from '.'
 import { openConnection } from './connection'
 import { quickCheck } from './snapshot'

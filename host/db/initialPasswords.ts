@@ -1,5 +1,5 @@
 import { createHash, randomInt } from 'node:crypto'
-import { showSecret } from '../../shell/dialogs'
+import { showSecret } from '@/shell/dialogs'
 
 /** Sign-in refuses shorter passwords. */
 const setting = (name: string): string | undefined => {

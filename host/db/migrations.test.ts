@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { SqlValue } from '../../common/sql'
-import { migratedDatabase } from '../../testing/database'
+import type { SqlValue } from '@/common/sql'
+import { migratedDatabase } from '@/testing/database'
 import { openConnection, type Connection } from './connection'
 import { plainDigest } from './initialPasswords'
 import { runMigrationsOn } from './migrations'

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
-import { appDir } from '../../shell/build'
+import { appDir } from '@/shell/build'
 
 /**
  * Runs a script on database files in a process of its own: a large file keeps processor and disk

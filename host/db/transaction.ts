@@ -1,5 +1,5 @@
-import { messageOf } from '../../common/error'
-import type { GuardedStatement, SqlValue } from '../../common/sql'
+import { messageOf } from '@/common/error'
+import type { GuardedStatement, SqlValue } from '@/common/sql'
 import type { Connection } from './connection'
 
 const passwordHash = /^s2\$|^[0-9a-f]{64}$/i

@@ -1,4 +1,4 @@
-import { messageOf } from '../../common/error'
+import { messageOf } from '@/common/error'
 
 interface Failure {
   success: false

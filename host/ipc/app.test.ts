@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { appHandlers } from './app'
 
 const opened = vi.hoisted(() => vi.fn(async () => {}))
-vi.mock('../../shell/open', () => ({ openExternal: opened, openFolder: opened }))
+vi.mock('@/shell/open', () => ({ openExternal: opened, openFolder: opened }))
 
 test('only web and mail addresses and folders are handed to the system', async () => {
   vi.spyOn(console, 'error').mockReturnValue()

@@ -1,4 +1,4 @@
-import { getAutoLaunch, getAutoLaunchInfo, setAutoLaunch } from '../autoLaunch'
+import { getAutoLaunch, getAutoLaunchInfo, setAutoLaunch } from '@/host/autoLaunch'
 
 export const autoLaunchHandlers = {
   'auto-launch:get': getAutoLaunch,

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { openTestStore } from '../../testing/database'
-import { answerDialogs } from '../../testing/dialogs'
+import { openTestStore } from '@/testing/database'
+import { answerDialogs } from '@/testing/dialogs'
 import { backupHandlers as channels } from './backup'
 
 for (const method of ['log', 'info', 'warn', 'error'] as const) {

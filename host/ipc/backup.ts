@@ -1,9 +1,8 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { messageOf } from '../../common/error'
-import { formatSlashDateTime } from '../../common/time'
-import { showOpenDialog, showSaveDialog } from '../../shell/dialogs'
+import { messageOf } from '@/common/error'
+import { formatSlashDateTime } from '@/common/time'
 import {
   cleanupOldBackups,
   getBackupStats,
@@ -11,15 +10,16 @@ import {
   triggerBackup,
   updateConfig,
   type AutoBackupConfig,
-} from '../autoBackup'
-import { backup, dump, getDb, getDbPath } from '../db'
+} from '@/host/autoBackup'
+import { backup, dump, getDb, getDbPath } from '@/host/db'
 import {
   getBackupDir,
   getSystemInfo,
   listBackups,
   megabytes,
   newBackupPath,
-} from '../utils/backupFiles'
+} from '@/host/utils/backupFiles'
+import { showOpenDialog, showSaveDialog } from '@/shell/dialogs'
 import {
   answerWithCode,
   check,

@@ -1,6 +1,6 @@
 import { accessSync, constants } from 'node:fs'
-import { messageOf } from '../../common/error'
-import { getBackupDir, isPathSafe } from '../utils/backupFiles'
+import { messageOf } from '@/common/error'
+import { getBackupDir, isPathSafe } from '@/host/utils/backupFiles'
 
 /** Ends a backup request with a text for the user and a code of its own. */
 export class Refusal extends Error {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { openTestStore } from '../../testing/database'
+import { openTestStore } from '@/testing/database'
 import { databaseHandlers as channels, type CustomerType } from './database'
 
 for (const method of ['log', 'error'] as const) {

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs'
-import type { GuardedStatement, SqlParams } from '../../common/sql'
-import { getTodayLocalDate } from '../../common/time'
-import { backup, get, getDb, getDbPath, query, run, transaction } from '../db'
-import { getBackupDir, isPathSafe } from '../utils/backupFiles'
+import type { GuardedStatement, SqlParams } from '@/common/sql'
+import { getTodayLocalDate } from '@/common/time'
+import { backup, get, getDb, getDbPath, query, run, transaction } from '@/host/db'
+import { getBackupDir, isPathSafe } from '@/host/utils/backupFiles'
 import { answerData, answerDone } from './answer'
 
 interface QueryRequest {

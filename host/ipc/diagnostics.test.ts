@@ -11,9 +11,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { appVersion } from '../../shell/build'
-import { startFakeDiagnostics, type Upload } from '../../testing/fakeDiagnostics'
-import { startPeriodicErrorLogUpload } from '../services/errorLogUpload'
+import { startPeriodicErrorLogUpload } from '@/host/services/diagnostics/errorLogUpload'
+import { appVersion } from '@/shell/build'
+import { startFakeDiagnostics, type Upload } from '@/testing/fakeDiagnostics'
 import { diagnosticsHandlers as diagnostics } from './diagnostics'
 
 let service: Awaited<ReturnType<typeof startFakeDiagnostics>>

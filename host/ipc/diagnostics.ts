@@ -1,10 +1,14 @@
 import { existsSync } from 'node:fs'
 import { resolve, sep } from 'node:path'
-import { openFolder } from '../../shell/open'
-import { cleanOldErrorLogs, getErrorLogDir, getErrorLogs } from '../services/errorHandler'
-import { checkNetwork, uploadErrorLog, uploadLog } from '../services/reportService'
-import { checkForUpdates, getAppVersion } from '../updater'
-import { appLogPath } from '../utils/app-log'
+import {
+  cleanOldErrorLogs,
+  getErrorLogDir,
+  getErrorLogs,
+} from '@/host/services/diagnostics/errorHandler'
+import { checkNetwork, uploadErrorLog, uploadLog } from '@/host/services/diagnostics/reportService'
+import { checkForUpdates, getAppVersion } from '@/host/updater'
+import { appLogPath } from '@/host/utils/appLog'
+import { openFolder } from '@/shell/open'
 import { answerData, answerDone } from './answer'
 
 /** A page can have crash logs sent, and no other file of this computer. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { openTestStore } from '../../testing/database'
+import { openTestStore } from '@/testing/database'
 import { printHistoryHandlers as records } from './print-history'
 
 let store: ReturnType<typeof openTestStore>

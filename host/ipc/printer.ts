@@ -1,43 +1,43 @@
-import { messageOf } from '../../common/error'
-import { listSystemPrinters } from '../../shell/printing'
-import { keepOpenWhile, openWindows } from '../../shell/windows'
-import { callingWindow, sendTo } from '../bridge/server'
-import { getDb } from '../db'
-import type { PrinterConfig } from '../escpos/config'
-import { printKitchen, printReceipt, testPrinter } from '../escpos/documents'
-import { getUSBPrinters } from '../escpos/usb'
-import { print as printInCloud } from '../services/cloudPrintService'
+import { messageOf } from '@/common/error'
+import { callingWindow, sendTo } from '@/host/bridge/server'
+import { getDb } from '@/host/db'
+import { print as printInCloud } from '@/host/services/printing/cloudPrintService'
+import { createDeviceLog, type DeviceLog } from '@/host/services/printing/deviceLog'
+import type { PrinterConfig } from '@/host/services/printing/escpos/config'
+import { printKitchen, printReceipt, testPrinter } from '@/host/services/printing/escpos/documents'
+import { getUSBPrinters } from '@/host/services/printing/escpos/usb'
 import {
   discoverBonjourPrinters,
   getLocalIPs,
   scanNetworkPrinters,
   type SweepRequest,
-} from '../services/networkDiscovery'
+} from '@/host/services/printing/networkDiscovery'
+import { dispatchPrintJob } from '@/host/services/printing/printDispatcher'
 import {
   checkUSBAvailability,
   discoverAllDevices,
   discoverAllPrintersEnhanced,
   getWindowsPrintersWMI,
   type DiscoveryOptions,
-} from '../services/printerDiscovery'
+} from '@/host/services/printing/printerDiscovery'
 import {
   sendRawCommands,
   testDeviceConnection,
   testNetworkConnection,
   testPrinterDetailed,
   type DiscoveredDevice,
-} from '../services/printerTests'
-import { dispatchPrintJob } from '../services/printDispatcher'
-import { printHtmlWindow, type PagePrintRequest } from '../services/printHtml'
-import type { OrderData, PrintJob } from '../services/printJob'
+} from '@/host/services/printing/printerTests'
+import { printHtmlWindow, type PagePrintRequest } from '@/host/services/printing/printHtml'
+import type { OrderData, PrintJob } from '@/host/services/printing/printJob'
 import {
   printWithThermalPrinter,
   testThermalPrinterConnection,
   type ThermalPrinterConfig,
   type ThermalReceipt,
-} from '../services/thermalPrinter'
-import { vendorSdk } from '../services/vendorSdk'
-import { createDeviceLog, type DeviceLog } from '../utils/deviceLog'
+} from '@/host/services/printing/thermalPrinter'
+import { vendorSdk } from '@/host/services/printing/vendorSdk'
+import { listSystemPrinters } from '@/shell/printing'
+import { keepOpenWhile, openWindows } from '@/shell/windows'
 import { answer, answerData } from './answer'
 
 interface EscposRequest {

@@ -10,9 +10,9 @@ import {
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openTestStore } from '../../testing/database'
-import { get, getDbPath, init, query, run } from '../db'
-import { openConnection } from '../db/connection'
+import { get, getDbPath, init, query, run } from '@/host/db'
+import { openConnection } from '@/host/db/connection'
+import { openTestStore } from '@/testing/database'
 import { backupHandlers as channels } from './backup'
 
 for (const method of ['log', 'info', 'warn', 'error'] as const) {

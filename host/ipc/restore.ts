@@ -1,6 +1,6 @@
 import { closeSync, createReadStream, existsSync, openSync, readSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
-import { getDbPath } from '../db'
+import { getDbPath } from '@/host/db'
 import {
   checkDraft,
   closeStore,
@@ -10,8 +10,8 @@ import {
   makeSafetyCopy,
   removeDraft,
   upgradeDraft,
-} from '../db/restore'
-import { getSystemInfo, megabytes, newBackupPath } from '../utils/backupFiles'
+} from '@/host/db/restore'
+import { getSystemInfo, megabytes, newBackupPath } from '@/host/utils/backupFiles'
 import { check, checkInBackupDir, isReadable, isWritable, step } from './backupReply'
 
 function checkBackup(path: string): void {

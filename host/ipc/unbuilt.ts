@@ -1,4 +1,4 @@
-import type { PaymentResult } from '../bridge/events'
+import type { PaymentResult } from '@/host/bridge/events'
 
 /**
  * Channels of areas that do not exist yet: their arguments and replies are fixed, so that pages

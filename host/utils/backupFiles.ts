@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join, resolve, sep } from 'node:path'
-import { formatLocalDateTime } from '../../common/time'
-import { appVersion } from '../../shell/build'
-import { userDataDir } from '../../shell/paths'
-import { get } from '../db'
+import { formatLocalDateTime } from '@/common/time'
+import { get } from '@/host/db'
+import { appVersion } from '@/shell/build'
+import { userDataDir } from '@/shell/paths'
 
 export function getBackupDir(): string {
   const folder = join(userDataDir(), 'backups')

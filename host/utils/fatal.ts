@@ -1,6 +1,6 @@
-import { isPackaged } from '../../shell/build'
-import { showErrorBox } from '../../shell/dialogs'
-import { appLogPath, closeAppLog } from './app-log'
+import { isPackaged } from '@/shell/build'
+import { showErrorBox } from '@/shell/dialogs'
+import { appLogPath, closeAppLog } from './appLog'
 
 const debug = !isPackaged || process.env.MENSARO_DEBUG === 'true'
 

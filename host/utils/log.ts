@@ -1,4 +1,4 @@
-import { isPackaged } from '../../shell/build'
+import { isPackaged } from '@/shell/build'
 
 export const LOG_LEVELS = { DEBUG: 0, INFO: 1, WARN: 2, ERROR: 3, NONE: 4 } as const
 

@@ -1,5 +1,5 @@
-import { readRecord } from '../../common/json'
-import type { PaperSize } from '../../shell/windowsPrinters'
+import { readRecord } from '@/common/json'
+import type { PaperSize } from '@/shell/windowsPrinters'
 
 /** A paper size as it is stored or sent: a roll ("80mm"), a label ("30x40mm"), "A4", a record. */
 export type PageSize =

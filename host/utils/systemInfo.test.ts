@@ -3,7 +3,7 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { cpus, hostname, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { getAppVersion } from '../updater'
+import { getAppVersion } from '@/host/updater'
 import { getMachineId } from './systemInfo'
 
 /** As on Windows, with its command for the board's serial number. */

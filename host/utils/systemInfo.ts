@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { cpus, hostname } from 'node:os'
-import { messageOf } from '../../common/error'
-import { readBoardSerial } from '../../shell/board'
-import { appVersion } from '../../shell/build'
+import { messageOf } from '@/common/error'
+import { readBoardSerial } from '@/shell/board'
+import { appVersion } from '@/shell/build'
 
 export const APP_ID = 'com.quorvel.mensaro'
 

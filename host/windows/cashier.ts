@@ -1,5 +1,5 @@
-import { openWindow, type AppWindow } from '../../shell/windows'
-import { giveBridge } from '../bridge/server'
+import { giveBridge } from '@/host/bridge/server'
+import { openWindow, type AppWindow } from '@/shell/windows'
 import { pageAddress } from './main'
 
 let cashierWindow: Promise<AppWindow> | undefined

@@ -1,9 +1,9 @@
 import { readdirSync } from 'node:fs'
-import { fromDevServer, pagesDir, pagesOrigin } from '../../shell/pages'
-import { displays, openWindow, type AppWindow, type Bounds } from '../../shell/windows'
-import { giveBridge } from '../bridge/server'
-import { startPeriodicErrorLogUpload } from '../services/errorLogUpload'
-import { debugLog } from '../utils/fatal'
+import { giveBridge } from '@/host/bridge/server'
+import { startPeriodicErrorLogUpload } from '@/host/services/diagnostics/errorLogUpload'
+import { debugLog } from '@/host/utils/fatal'
+import { fromDevServer, pagesDir, pagesOrigin } from '@/shell/pages'
+import { displays, openWindow, type AppWindow, type Bounds } from '@/shell/windows'
 
 const MIN_WIDTH = 1200
 const MIN_HEIGHT = 700

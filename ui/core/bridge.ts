@@ -1,4 +1,4 @@
-import type { Bridge } from '../../host/bridge/bridge'
+import type { Bridge } from '@/host/bridge/bridge'
 
 declare global {
   interface Window {

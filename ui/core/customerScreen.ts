@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import type { Bridge } from '../../host/bridge/bridge'
+import type { Bridge } from '@/host/bridge/bridge'
 import { createLogger } from './log'
 
 const log = createLogger('CustomerScreen')

@@ -1,8 +1,8 @@
-import { messageOf } from '../../common/error'
-import type { Id } from '../../common/id'
-import type { GuardedStatement, SqlParams } from '../../common/sql'
-import type { Reply } from '../../host/bridge/reply'
-import { plainReason } from '../lib/plainReason'
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import type { GuardedStatement, SqlParams } from '@/common/sql'
+import type { Reply } from '@/host/bridge/reply'
+import { plainReason } from '@/ui/lib/plainReason'
 import { createLogger } from './log'
 
 const log = createLogger('DB')

@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import type { EventChannel, Events } from '../../host/bridge/events'
+import type { EventChannel, Events } from '@/host/bridge/events'
 import { createLogger } from './log'
 
 const log = createLogger('Events')

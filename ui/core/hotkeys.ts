@@ -1,4 +1,9 @@
-import { defaultHotkeys, findHotkey, parseHotkeys, type HotkeyEntry } from '../lib/hotkeys'
+import {
+  defaultHotkeys,
+  findHotkey,
+  parseHotkeys,
+  type HotkeyEntry,
+} from '@/ui/lib/settings/hotkeys'
 import { dbQuery } from './database'
 
 let enabled = true

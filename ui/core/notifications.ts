@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '../../common/time'
+import { formatLocalDateTime } from '@/common/time'
 import { dbGet, dbRun } from './database'
 
 /** Leaves a notice for everybody; answers whether it was written. */

@@ -1,4 +1,4 @@
-import { formatDate } from '../lib/format'
+import { formatDate } from '@/ui/lib/format'
 
 let deviceNo: number | null = null
 

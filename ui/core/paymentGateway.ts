@@ -1,4 +1,4 @@
-import type { PaymentResult } from '../../host/bridge/events'
+import type { PaymentResult } from '@/host/bridge/events'
 import { onHostEvent } from './events'
 
 export type PaymentChannel = 'wechat' | 'alipay'

@@ -7,12 +7,12 @@ import {
   type RouteLocationNormalized,
   type RouteRecordRaw,
 } from 'vue-router'
-import type { MenuCode } from '../lib/permissions'
-import LoginPage from '../pages/login/LoginPage.vue'
+import type { MenuCode } from '@/ui/lib/staff/permissions'
+import LoginPage from '@/ui/pages/login/LoginPage.vue'
 import { report } from './failures'
 import { createLogger } from './log'
-import { hasPermission } from './permissions'
-import { useUserStore } from './user'
+import { hasPermission } from './staff/permissions'
+import { useUserStore } from './staff/user'
 
 const log = createLogger('Router')
 
@@ -26,14 +26,14 @@ declare module 'vue-router' {
 
 /** Each page's code, by the name of its route; it is loaded on the first visit, but for the first. */
 const pages: Record<string, () => Promise<Component>> = {
-  Cashier: () => import('../pages/cashier/CashierPage.vue'),
-  Employees: () => import('../pages/employees/EmployeesPage.vue'),
-  Logs: () => import('../pages/logs/LogsPage.vue'),
-  Notifications: () => import('../pages/notifications/NotificationsPage.vue'),
-  About: () => import('../pages/about/AboutPage.vue'),
+  Cashier: () => import('@/ui/pages/cashier/CashierPage.vue'),
+  Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
+  Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
+  Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),
+  About: () => import('@/ui/pages/about/AboutPage.vue'),
 }
 
-const notBuilt = () => import('../components/NotBuiltYet.vue')
+const notBuilt = () => import('@/ui/components/NotBuiltYet.vue')
 
 const page = (path: string, name: string, title: string, menu?: MenuCode): RouteRecordRaw => ({
   path,
@@ -52,7 +52,7 @@ const routes: RouteRecordRaw[] = [
   {
     path: '/',
     redirect: '/dashboard',
-    component: () => import('../layout/MainLayout.vue'),
+    component: () => import('@/ui/layout/MainLayout.vue'),
     children: [
       page('/dashboard', 'Dashboard', '首页'),
       page('/dishes', 'Dishes', '菜品管理', 'menu_dishes'),

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { openPageBridge } from '../../testing/pageBridge'
+import { openPageBridge } from '@/testing/pageBridge'
 import { useSettingsStore } from './settings'
 
 afterEach(() => vi.unstubAllGlobals())

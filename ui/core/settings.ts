@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
-import { formatLocalDateTime } from '../../common/time'
-import type { Reply } from '../../host/bridge/reply'
+import { formatLocalDateTime } from '@/common/time'
+import type { Reply } from '@/host/bridge/reply'
 import { dbQuery, dbRun } from './database'
 import { createLogger } from './log'
 

@@ -1,6 +1,6 @@
 import { read, utils, write } from '@e965/xlsx'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { CellValue } from '../lib/exportColumns'
+import type { CellValue } from '@/ui/lib/spreadsheets/exportColumns'
 import { downloadFile } from './download'
 import {
   exportData,

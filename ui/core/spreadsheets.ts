@@ -1,13 +1,14 @@
-import { messageOf } from '../../common/error'
-import type { Id } from '../../common/id'
-import { csvText } from '../lib/csv'
-import { dishTemplateSheets, readDishRows, type DishImport } from '../lib/dishImport'
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import { formatDate } from '@/ui/lib/format'
+import { dishTemplateSheets, readDishRows, type DishImport } from '@/ui/lib/menu/dishImport'
+import { csvText } from '@/ui/lib/spreadsheets/csv'
 import {
   prepareExportData,
   workbookRows,
   type CellValue,
   type ExportColumn,
-} from '../lib/exportColumns'
+} from '@/ui/lib/spreadsheets/exportColumns'
 import {
   comboColumns,
   dishColumns,
@@ -21,8 +22,7 @@ import {
   reservationColumns,
   shiftColumns,
   tableColumns,
-} from '../lib/exportPresets'
-import { formatDate } from '../lib/format'
+} from '@/ui/lib/spreadsheets/exportPresets'
 import { downloadFile } from './download'
 
 export type ExportResult = { success: true; fileName: string } | { success: false; error: string }

@@ -18,7 +18,7 @@ import {
   Wallet,
 } from '@element-plus/icons-vue'
 import type { Component } from 'vue'
-import type { MenuCode } from '../lib/permissions'
+import type { MenuCode } from '@/ui/lib/staff/permissions'
 
 interface MenuEntry {
   title: string

@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '../../common/time'
+import { formatLocalDateTime } from '@/common/time'
 
 const tokens = /YYYY|MM|DD|HH|mm|ss/g
 

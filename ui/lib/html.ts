@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../common/html'
+import { escapeHtml } from '@/common/html'
 
 /** HTML text that is safe to join with other HTML. */
 export interface Markup {

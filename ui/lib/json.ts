@@ -1,4 +1,4 @@
-import { parseJson } from '../../common/json'
+import { parseJson } from '@/common/json'
 
 /** Stored records indented for reading; any other text as it is. */
 export function indentJson(text: string): string {

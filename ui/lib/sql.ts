@@ -1,5 +1,5 @@
-import type { Id } from '../../common/id'
-import type { SqlParams, SqlValue } from '../../common/sql'
+import type { Id } from '@/common/id'
+import type { SqlParams, SqlValue } from '@/common/sql'
 
 /** A value that the database works out; its parameters stand in the order of its marks. */
 export interface SqlExpression {
@@ -61,3 +61,6 @@ export const isOpenSql = `status IN ('pending', 'confirmed')`
 
 /** The condition on `order_items` for lines that were not returned. */
 export const isLiveLineSql = 'COALESCE(status, 0) <> 2'
+
+/** Makes a typed text a pattern in which `%` and `_` stand for themselves (with ESCAPE '\'). */
+export const likePattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`

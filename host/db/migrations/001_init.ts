@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { insertDefaultRows } from './defaultRows'
 
 /** Lays down the base schema and the rows that a store needs before anyone has set it up. */

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { addSetting } from './helpers'
 
 export function up(db: Connection): void {

@@ -1,5 +1,5 @@
-import type { Id } from '../../../common/id'
-import type { Connection } from '../connection'
+import type { Id } from '@/common/id'
+import type { Connection } from '@/host/db/connection'
 import { attempt, change, logOf, reported } from './helpers'
 
 const log = logOf('008')

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { change, logOf, reported } from './helpers'
 
 const log = logOf('013')

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { addColumns, attempt, hasTable, logOf } from './helpers'
 import { firstSyncedTables, syncColumns } from './sync'
 

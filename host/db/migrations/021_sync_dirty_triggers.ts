@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { attempt, columnsOf, hasTable, logOf } from './helpers'
 import { createCleanTriggers, createDirtyTriggers, firstSyncedTables } from './sync'
 

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { columnsOf } from './helpers'
 
 /** Removes what only databases of older versions have and nothing reads. */

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { addColumns, columnsOf, hasTable, logOf, reported } from './helpers'
 import { createStampingTriggers, fillUpdatedAt, syncColumnsWithTime } from './sync'
 

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { addColumns, change, logOf } from './helpers'
 
 const log = logOf('034')

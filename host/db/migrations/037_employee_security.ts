@@ -1,5 +1,5 @@
-import type { Connection } from '../connection'
-import { initialPasswordDigests } from '../initialPasswords'
+import type { Connection } from '@/host/db/connection'
+import { initialPasswordDigests } from '@/host/db/initialPasswords'
 import { addColumns, change, logOf } from './helpers'
 import { addToBucket, backfillPermissions } from './permissions'
 

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { createDirtyTriggers } from './sync'
 
 /** A coupon used here must carry a newer time than head office's copy. */

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { createTombstoneTrigger } from './sync'
 
 export function up(db: Connection): void {

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { up as up001 } from './001_init'
 import { up as up002 } from './002_add_enable_dish_tags_setting'
 import { up as up003 } from './003_add_cashier_size_setting'

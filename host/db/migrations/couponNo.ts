@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { hasTable } from './helpers'
 
 /** The first digits of a configuration value; a store id may be above 2^53. */

@@ -1,6 +1,6 @@
-import type { SqlValue } from '../../../common/sql'
-import type { Connection } from '../connection'
-import { initialAdminPassword, plainDigest } from '../initialPasswords'
+import type { SqlValue } from '@/common/sql'
+import type { Connection } from '@/host/db/connection'
+import { initialAdminPassword, plainDigest } from '@/host/db/initialPasswords'
 import { addSetting, type SettingRow } from './helpers'
 
 const simpleReceipt = {

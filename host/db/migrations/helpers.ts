@@ -1,5 +1,5 @@
-import type { SqlValue } from '../../../common/sql'
-import type { Connection } from '../connection'
+import type { SqlValue } from '@/common/sql'
+import type { Connection } from '@/host/db/connection'
 
 export type Log = (message: string, ...details: unknown[]) => void
 

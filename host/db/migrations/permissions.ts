@@ -1,5 +1,5 @@
-import type { SqlValue } from '../../../common/sql'
-import type { Connection } from '../connection'
+import type { SqlValue } from '@/common/sql'
+import type { Connection } from '@/host/db/connection'
 import type { Log } from './helpers'
 
 type Permissions = Record<string, unknown>

@@ -1,4 +1,4 @@
-import type { Connection } from '../connection'
+import type { Connection } from '@/host/db/connection'
 import { change } from './helpers'
 
 /** The tables that were the first to be exchanged with head office. */

@@ -1,4 +1,4 @@
-import { dbQuery } from '../../core/database'
+import { dbQuery } from '@/ui/core/database'
 
 const defaults = {
   enable_stock: 'true',

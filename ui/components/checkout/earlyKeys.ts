@@ -1,4 +1,4 @@
-import { endsScan } from '../../core/scanner'
+import { endsScan } from '@/ui/core/scanner'
 
 const none = { cash: '', enter: false }
 let early = { ...none }

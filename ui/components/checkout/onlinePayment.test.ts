@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
-import type { PaymentResult } from '../../../host/bridge/events'
+import type { PaymentResult } from '@/host/bridge/events'
 import { useBarcodePayment } from './useBarcodePayment'
 import type { PaidOnline } from './useCheckout'
 import { useQrPayment } from './useQrPayment'

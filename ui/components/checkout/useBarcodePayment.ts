@@ -1,13 +1,13 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
-import { messageOf } from '../../../common/error'
-import { generateOrderNo } from '../../core/orderNo'
+import { messageOf } from '@/common/error'
+import { generateOrderNo } from '@/ui/core/orderNo'
 import {
   closeGatewayPaymentOrder,
   gatewayMicropay,
   queryGatewayPaymentOrder,
   type PaymentChannel,
-} from '../../core/paymentGateway'
+} from '@/ui/core/paymentGateway'
 import type { PaidOnline } from './useCheckout'
 
 const rounds = 10

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { GuardedStatement } from '../../../common/sql'
-import type { Connection, Row } from '../../../host/db/connection'
-import { openPageBridge } from '../../../testing/pageBridge'
-import { dishLine } from '../../lib/cartOperations'
+import type { GuardedStatement } from '@/common/sql'
+import type { Connection, Row } from '@/host/db/connection'
+import { openPageBridge } from '@/testing/pageBridge'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
 import type { CheckoutRequest } from './request'
 import { useCheckout } from './useCheckout'
 
@@ -15,8 +15,8 @@ vi.mock('element-plus', () => {
   }
 })
 const print = vi.hoisted(() => vi.fn(async () => {}))
-vi.mock('../../core/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
-vi.mock('../../core/receipts', () => ({ promptPrintReceipt: print }))
+vi.mock('@/ui/core/printing/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
+vi.mock('@/ui/core/printing/receipts', () => ({ promptPrintReceipt: print }))
 
 let db: Connection
 let done: string[]

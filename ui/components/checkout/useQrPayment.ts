@@ -1,10 +1,10 @@
 import { ElMessage, ElMessageBox } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
-import { messageOf } from '../../../common/error'
-import type { PaymentResult } from '../../../host/bridge/events'
-import { useCustomerScreen } from '../../core/customerScreen'
-import { confirmAction } from '../../core/dialogs'
-import { generateOrderNo } from '../../core/orderNo'
+import { messageOf } from '@/common/error'
+import type { PaymentResult } from '@/host/bridge/events'
+import { useCustomerScreen } from '@/ui/core/customerScreen'
+import { confirmAction } from '@/ui/core/dialogs'
+import { generateOrderNo } from '@/ui/core/orderNo'
 import {
   closeGatewayPaymentOrder,
   createGatewayPaymentOrder,
@@ -13,7 +13,7 @@ import {
   paymentScreen,
   queryGatewayPaymentOrder,
   type PaymentChannel,
-} from '../../core/paymentGateway'
+} from '@/ui/core/paymentGateway'
 import type { PaidOnline } from './useCheckout'
 
 const lifetimeSeconds = 300

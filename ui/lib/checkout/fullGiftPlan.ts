@@ -1,6 +1,6 @@
-import { parseJson } from '../../../common/json'
-import { formatLocalDateTime } from '../../../common/time'
-import type { FullGiftActivity } from '../promotions'
+import { parseJson } from '@/common/json'
+import { formatLocalDateTime } from '@/common/time'
+import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
 import type { CouponTemplate, FullGift } from './sale'
 
 export interface GiftTemplate extends CouponTemplate {

@@ -1,6 +1,6 @@
-import type { GuardedStatement } from '../../../common/sql'
-import { couponNoAssignSql } from '../couponNumbers'
-import { insertInto, orderIdOf, updateRows } from '../sql'
+import type { GuardedStatement } from '@/common/sql'
+import { couponNoAssignSql } from '@/ui/lib/members/couponNumbers'
+import { insertInto, orderIdOf, updateRows } from '@/ui/lib/sql'
 import { bookMemberMovement } from './member'
 import { presentMember, type FullGift, type Sale, type SaleMember } from './sale'
 

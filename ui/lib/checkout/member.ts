@@ -1,5 +1,5 @@
-import { roundTo } from '../../../common/money'
-import type { GuardedStatement } from '../../../common/sql'
+import { roundTo } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
 import {
   insertInto,
   moneySql,
@@ -7,7 +7,7 @@ import {
   updateRows,
   type SqlExpression,
   type SqlRow,
-} from '../sql'
+} from '@/ui/lib/sql'
 import { presentMember, type Sale, type SaleMember } from './sale'
 
 /** `balance` and `points` of a ledger row are those after the movement. */

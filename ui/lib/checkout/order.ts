@@ -1,11 +1,10 @@
-import { roundTo } from '../../../common/money'
-import type { GuardedStatement, QueryRows } from '../../../common/sql'
-import { deleteLiveLines, toStoredRate } from '../orderRows'
-import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '../sql'
+import { roundTo } from '@/common/money'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { deleteLiveLines, takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
+import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '@/ui/lib/sql'
 import { presentMember, type Sale } from './sale'
 
 const closedMessage = '订单状态已变化（可能已结账或已取消），请重新操作'
-export const takenMessage = '该订单已在其他窗口被取用或修改，请刷新后重新取单'
 
 const paidColumns = (sale: Sale): SqlRow => ({
   original_amount: roundTo(sale.originalAmount),

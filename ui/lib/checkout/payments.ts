@@ -1,6 +1,6 @@
-import { roundTo } from '../../../common/money'
-import type { GuardedStatement } from '../../../common/sql'
-import { insertInto, type SqlRow } from '../sql'
+import { roundTo } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import { insertInto, type SqlRow } from '@/ui/lib/sql'
 import type { AppliedDeposit, OnlinePayment, Sale } from './sale'
 
 /** A payment record's number is its own key: booking the same movement again changes nothing. */

@@ -1,7 +1,7 @@
-import type { Id } from '../../../common/id'
-import type { CartLine } from '../cart'
-import type { FeeRecord } from '../fees'
-import type { Attribution, MemberCoupon } from '../promotions'
+import type { Id } from '@/common/id'
+import type { Attribution, MemberCoupon } from '@/ui/lib/marketing/promotions'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { FeeRecord } from '@/ui/lib/orders/fees'
 
 /** Everything that a checkout writes, gathered and calculated before. Amounts are in yuan. */
 export interface Sale {

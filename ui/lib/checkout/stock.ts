@@ -1,6 +1,6 @@
-import { roundQuantity } from '../../../common/money'
-import type { GuardedStatement } from '../../../common/sql'
-import { insertInto, isLiveLineSql, quantitySql, updateRows } from '../sql'
+import { roundQuantity } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import { insertInto, isLiveLineSql, quantitySql, updateRows } from '@/ui/lib/sql'
 import type { Sale, StockDeduction } from './sale'
 
 /** A dish on several lines takes its stock once, or the lines' shares would not add up to it. */

@@ -1,5 +1,5 @@
-import { messageOf } from '../../../common/error'
-import { createLogger } from '../../core/log'
+import { messageOf } from '@/common/error'
+import { createLogger } from '@/ui/core/log'
 
 const log = createLogger('Updater')
 

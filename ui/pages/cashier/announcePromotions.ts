@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { watch, type Ref } from 'vue'
-import { formatAmount } from '../../../common/money'
-import type { CartPrice } from '../../lib/pricing'
+import { formatAmount } from '@/common/money'
+import type { CartPrice } from '@/ui/lib/cart/pricing'
 
 /** Tells the cashier of each promotion as the cart reaches it. */
 export function announcePromotions(price: Readonly<Ref<CartPrice>>) {

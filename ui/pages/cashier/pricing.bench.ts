@@ -1,8 +1,8 @@
 import { bench } from 'vitest'
 import { reactive } from 'vue'
-import { emptyCart } from '../../lib/cart'
-import { dishLine } from '../../lib/cartOperations'
-import { priceCart, type PricingRules } from '../../lib/pricing'
+import { emptyCart } from '@/ui/lib/cart/cart'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
+import { priceCart, type PricingRules } from '@/ui/lib/cart/pricing'
 
 const anyDish = { scope_type: 'all', scope_ids: '[]' }
 const ids = (first: number) => JSON.stringify(Array.from({ length: 20 }, (_, i) => first + i))

@@ -1,12 +1,13 @@
 import { ElMessage } from 'element-plus'
-import { messageOf } from '../../../common/error'
-import { printReceiptCopies } from '../../core/receipts'
-import type { CartState } from '../../lib/cart'
-import { formatDate } from '../../lib/format'
-import { couponValue, getItemSubtotal, type CartPrice } from '../../lib/pricing'
-import { plainReason } from '../../lib/plainReason'
-import { getFullGiftDescription } from '../../lib/promotionMatches'
-import type { PrintedLine, PromotionBreakdown } from '../../lib/printDocuments'
+import { messageOf } from '@/common/error'
+import { printReceiptCopies } from '@/ui/core/printing/receipts'
+import type { CartState } from '@/ui/lib/cart/cart'
+import { couponValue, getItemSubtotal, type CartPrice } from '@/ui/lib/cart/pricing'
+import { formatDate } from '@/ui/lib/format'
+import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
+import { plainReason } from '@/ui/lib/plainReason'
+import type { PrintedLine } from '@/ui/lib/printing/documents'
+import type { PromotionBreakdown } from '@/ui/lib/printing/receipt'
 
 function promotionBreakdown(
   { selectedCoupon: coupon }: CartState,

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
-import { openPageBridge } from '../../../testing/pageBridge'
-import type { ResumedOrder } from '../../lib/cart'
-import { dishLine } from '../../lib/cartOperations'
+import { openPageBridge } from '@/testing/pageBridge'
+import type { ResumedOrder } from '@/ui/lib/cart/cart'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
 import { useCart } from './useCart'
 
 const told = vi.hoisted(() => [] as string[])
@@ -14,8 +14,8 @@ vi.mock('element-plus', () => {
   }
 })
 const print = vi.hoisted(() => vi.fn())
-vi.mock('../../core/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
-vi.mock('../../core/permissions', () => ({
+vi.mock('@/ui/core/printing/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
+vi.mock('@/ui/core/staff/permissions', () => ({
   canDeleteServedDish: () => true,
   canFreeOrder: () => true,
   hasPermission: () => true,

@@ -1,12 +1,13 @@
 import { ElMessage } from 'element-plus'
 import { computed, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
-import { sameId } from '../../../common/id'
-import { dbGet, dbQuery, dbRun } from '../../core/database'
-import { confirmAction } from '../../core/dialogs'
-import { autoPrintKitchenOrder } from '../../core/kitchenTickets'
-import { generateOrderNo } from '../../core/orderNo'
-import { canDeleteServedDish, canFreeOrder, hasPermission } from '../../core/permissions'
-import { emptyCart, type CartLine, type CartState, type ResumedOrder } from '../../lib/cart'
+import { sameId } from '@/common/id'
+import { formatAmount } from '@/common/money'
+import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { generateOrderNo } from '@/ui/core/orderNo'
+import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
+import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
+import { emptyCart, type CartState, type ResumedOrder } from '@/ui/lib/cart/cart'
 import {
   canRedo,
   canUndo,
@@ -16,29 +17,29 @@ import {
   recordLines,
   redoLines,
   undoLines,
-} from '../../lib/cartHistory'
-import * as operations from '../../lib/cartOperations'
-import { loadCashierSettings } from '../../lib/cashierSettings'
-import { comboLines, readComboItems, refuseCombo } from '../../lib/comboLines'
-import type { Combo, Dish } from '../../lib/dishes'
-import { resumeOrder } from '../../lib/orders'
+} from '@/ui/lib/cart/cartHistory'
+import * as operations from '@/ui/lib/cart/cartOperations'
+import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
+import { resumeOrder } from '@/ui/lib/cart/orders'
 import {
   computeCouponBlockReasons,
   hasKeptPrice,
   meetsCouponThreshold,
   priceCart,
   type PricingRules,
-} from '../../lib/pricing'
+} from '@/ui/lib/cart/pricing'
+import { packCart, unpackCart } from '@/ui/lib/cart/savedCart'
 import {
   loadMemberCoupons,
   loadPointsDeductionConfig,
   loadPromotions,
   noPromotions,
   type MemberCoupon,
-} from '../../lib/promotions'
-import { packCart, unpackCart } from '../../lib/savedCart'
-import type { SpecData } from '../../lib/specs'
-import { formatAmount } from '../../../common/money'
+} from '@/ui/lib/marketing/promotions'
+import type { Combo, Dish } from '@/ui/lib/menu/dishes'
+import type { SpecData } from '@/ui/lib/menu/specs'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 
 const storageKey = 'cashier_cache'
 

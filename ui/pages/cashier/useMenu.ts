@@ -1,8 +1,8 @@
 import { shallowRef } from 'vue'
-import type { Id } from '../../../common/id'
-import { dbQuery } from '../../core/database'
-import { useHostEvent } from '../../core/events'
-import type { Combo, Dish } from '../../lib/dishes'
+import type { Id } from '@/common/id'
+import { dbQuery } from '@/ui/core/database'
+import { useHostEvent } from '@/ui/core/events'
+import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 
 interface Named {
   id: Id

@@ -1,16 +1,15 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
-import { messageOf } from '../../../common/error'
-import { formatLocalDateTime } from '../../../common/time'
-import type { GuardedStatement } from '../../../common/sql'
-import { dbQuery, dbTransaction } from '../../core/database'
-import { confirmAction } from '../../core/dialogs'
-import { generateOrderNo } from '../../core/orderNo'
-import { canDeleteServedDish } from '../../core/permissions'
-import { autoPrintKitchenOrder, printKitchenNotice } from '../../core/kitchenTickets'
-import { getCurrentOperatorId, getCurrentUserId } from '../../core/user'
-import { needsServedRight } from '../../lib/cartOperations'
-import type { Dish } from '../../lib/dishes'
+import { messageOf } from '@/common/error'
+import type { GuardedStatement } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { generateOrderNo } from '@/ui/core/orderNo'
+import { autoPrintKitchenOrder, printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
+import { canDeleteServedDish } from '@/ui/core/staff/permissions'
+import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
+import { needsServedRight } from '@/ui/lib/cart/cartOperations'
 import {
   clearedOrderNotice,
   clearedTooLateMessage,
@@ -20,9 +19,10 @@ import {
   placeOrderStatements,
   postponedReductionNotice,
   type StoredCart,
-} from '../../lib/orders'
-import { orderNoTaken } from '../../lib/plainReason'
-import { readLastOrder, reuseOrder } from '../../lib/reuseOrder'
+} from '@/ui/lib/cart/orders'
+import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
+import type { Dish } from '@/ui/lib/menu/dishes'
+import { orderNoTaken } from '@/ui/lib/plainReason'
 import type { useCart } from './useCart'
 
 /** Turns the cart into stored orders that are paid later, and lets go of them again. */

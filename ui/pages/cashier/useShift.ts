@@ -1,13 +1,13 @@
 import { ElMessage } from 'element-plus'
 import { computed, reactive, ref, shallowRef, type Ref } from 'vue'
-import { messageOf } from '../../../common/error'
-import type { Id } from '../../../common/id'
-import { roundTo } from '../../../common/money'
-import { formatLocalDateTime } from '../../../common/time'
-import { dbGet, dbQuery, dbTransaction } from '../../core/database'
-import { getActivePrinter } from '../../core/printing'
-import { getCurrentOperatorId, getCurrentOperatorName } from '../../core/user'
-import { buildShiftReportHtml } from '../../lib/shiftReport'
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import { roundTo } from '@/common/money'
+import { formatLocalDateTime } from '@/common/time'
+import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
+import { getActivePrinter } from '@/ui/core/printing/printing'
+import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
+import { buildShiftReportHtml } from '@/ui/lib/shifts/shiftReport'
 import {
   closeShiftStatements,
   describeOpeningFailure,
@@ -19,7 +19,7 @@ import {
   shiftHistorySql,
   type Shift,
   type ShiftFigures,
-} from '../../lib/shifts'
+} from '@/ui/lib/shifts/shifts'
 
 const now = () => formatLocalDateTime(new Date())
 

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Connection } from '../../../host/db/connection'
-import { openPageBridge } from '../../../testing/pageBridge'
-import { login } from '../../core/signIn'
-import { useUserStore } from '../../core/user'
-import { employeesSql, type Employee } from '../../lib/employees'
-import { editableBuckets } from '../../lib/permissionBuckets'
+import type { Connection } from '@/host/db/connection'
+import { openPageBridge } from '@/testing/pageBridge'
+import { login } from '@/ui/core/staff/signIn'
+import { useUserStore } from '@/ui/core/staff/user'
+import { employeesSql, type Employee } from '@/ui/lib/staff/employees'
+import { editableBuckets } from '@/ui/lib/staff/permissionBuckets'
 import {
   canActOn,
   createEmployee,

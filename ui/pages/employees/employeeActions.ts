@@ -1,27 +1,27 @@
 import { ElMessage } from 'element-plus'
-import { sameId } from '../../../common/id'
-import { formatLocalDateTime } from '../../../common/time'
-import { dbGet, dbRun, dbTransaction } from '../../core/database'
-import { confirmAction } from '../../core/dialogs'
-import { addLog } from '../../core/operationLog'
-import { checkPermission } from '../../core/permissionGuard'
-import { hasPermission } from '../../core/permissions'
-import { getCurrentUserId, getCurrentUserRole } from '../../core/user'
+import { sameId } from '@/common/id'
+import { formatLocalDateTime } from '@/common/time'
+import { dbGet, dbRun, dbTransaction } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { addLog } from '@/ui/core/staff/operationLog'
+import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import { hasPermission } from '@/ui/core/staff/permissions'
+import { getCurrentUserId, getCurrentUserRole } from '@/ui/core/staff/user'
+import type { SqlRow } from '@/ui/lib/sql'
 import {
   addEmployee,
   changeEmployee,
-  deleteUnsharedEmployee,
   countOtherActiveOwners,
+  deleteUnsharedEmployee,
   type Employee,
-} from '../../lib/employees'
-import { hashPassword } from '../../lib/password'
+} from '@/ui/lib/staff/employees'
+import { hashPassword } from '@/ui/lib/staff/password'
 import {
   permissionSummary,
   roleDefaultBuckets,
   type PermissionBuckets,
-} from '../../lib/permissionBuckets'
-import { OWNER } from '../../lib/permissions'
-import type { SqlRow } from '../../lib/sql'
+} from '@/ui/lib/staff/permissionBuckets'
+import { OWNER } from '@/ui/lib/staff/permissions'
 
 export interface EmployeeFields {
   name: string

@@ -1,0 +1,153 @@
+import { formatAmount } from '@/common/money'
+import { formatSlashDateTime } from '@/common/time'
+import type { OrderData, PrintNotice } from '@/host/services/printing/printJob'
+import { createLogger } from '@/host/utils/log'
+import { isPackaged } from '@/shell/build'
+import type { PrinterConfig } from './config'
+import { deliver } from './deliver'
+import { Ticket } from './ticket'
+
+const log = createLogger('ESC/POS')
+
+const WIDTH = 34
+const DIVIDER = '-'.repeat(32)
+const DOUBLE_DIVIDER = '='.repeat(32)
+
+function yuan(amount: number, name: string): string {
+  if (!Number.isFinite(amount)) throw new Error(`打印内容缺少金额：${name}`)
+  return formatAmount(amount)
+}
+
+function linesOf(order: OrderData) {
+  if (!Array.isArray(order?.items)) throw new Error('打印内容缺少菜品明细')
+  return order.items
+}
+
+/** Widths count characters, a Chinese one like any other. */
+export function receiptTicket(order: OrderData): Ticket {
+  const items = linesOf(order)
+  const ticket = new Ticket()
+    .fontA()
+    .align('center')
+    .style('bold-underlined')
+    .size('double')
+    .line(order.storeName || 'Lumeno餐饮管理系统')
+    .style('normal')
+    .size('normal')
+    .line(DIVIDER)
+    .align('left')
+    .line(`订单号: ${order.orderNo || '-'}`)
+    .line(`桌台号: ${order.tableName || '-'}`)
+    .line(`时间: ${order.orderTime || '-'}`)
+    .line(`收银员: ${order.cashier || '系统'}`)
+    .line(DIVIDER)
+    .line('菜品明细:')
+
+  for (const item of items) {
+    const quantity = `x${item.quantity}`.padStart(4)
+    const subtotal = `¥${yuan(item.subtotal, item.dish_name)}`.padStart(10)
+    ticket.line((item.dish_name ?? '').padEnd(20) + quantity + subtotal)
+    if (item.remark) ticket.line(`  备注: ${item.remark}`)
+  }
+
+  const total = (name: string, amount: number, sign = '') =>
+    ticket.line(`${name}: ${sign}¥${yuan(amount, name)}`.padStart(WIDTH))
+
+  ticket.line(DIVIDER)
+  total('原价', order.originalAmount)
+  for (const fee of order.additionalFees ?? []) total(fee.fee_name, fee.amount)
+  if (order.discountAmount && order.discountAmount > 0) total('折扣', order.discountAmount, '-')
+  ticket.style('bold').size('double')
+  total('实付', order.finalAmount)
+  ticket.style('normal').size('normal').line(DIVIDER)
+  if (order.paymentMethod) ticket.line(`支付方式: ${order.paymentMethod}`)
+  return ticket.align('center').line().line('谢谢惠顾，欢迎再次光临！').line().line().cut()
+}
+
+export function kitchenTicket(order: OrderData, printedAt = new Date()): Ticket {
+  const items = linesOf(order)
+  const ticket = new Ticket()
+    .fontA()
+    .align('center')
+    .style('bold-underlined')
+    .size('double')
+    .line('厨房单')
+    .style('normal')
+    .size('normal')
+    .line(DOUBLE_DIVIDER)
+    .align('left')
+    .line(`订单号: ${order.orderNo || '-'}`)
+    .line(`桌台: ${order.tableName || '-'}`)
+    .line(`下单时间: ${order.orderTime || '-'}`)
+    .line(`${order.customerNoLabel || '顾客编号'}: ${order.customerNo || '-'}`)
+    .line(DOUBLE_DIVIDER)
+    .style('bold')
+    .size('double')
+    .line('菜品清单')
+    .style('normal')
+    .size('normal')
+
+  items.forEach((item, index) => {
+    if (item.is_added) ticket.style('bold').line('【加菜】').style('normal')
+    ticket
+      .size('double')
+      .line(`${index + 1}. ${item.dish_name ?? ''} x${item.quantity}`)
+      .size('normal')
+    if (item.remark) ticket.line(`   备注: ${item.remark}`)
+    ticket.line()
+  })
+
+  return ticket
+    .line(DOUBLE_DIVIDER)
+    .line(`打印时间: ${formatSlashDateTime(printedAt)}`)
+    .line()
+    .line()
+    .cut()
+}
+
+export const noticeLines = (notice?: PrintNotice | null): string[] => [
+  notice?.title || '通知',
+  DIVIDER,
+  ...(notice?.lines ?? []),
+  DIVIDER,
+  notice?.timeText || formatSlashDateTime(new Date()),
+]
+
+async function print(compose: () => Ticket, config: PrinterConfig, failure: string) {
+  try {
+    const ticket = compose()
+    if (!isPackaged || process.env.MENSARO_DEBUG === 'true') {
+      console.debug(`[ESC/POS] 打印内容:\n${ticket.lines.join('\n')}`)
+    }
+    await deliver(config, ticket.bytes())
+  } catch (error) {
+    log.error(failure, error)
+    throw error
+  }
+  return { success: true as const }
+}
+
+export const printReceipt = (order: OrderData, config: PrinterConfig) =>
+  print(() => receiptTicket(order), config, 'ESC/POS打印失败:')
+
+export const printKitchen = (order: OrderData, config: PrinterConfig) =>
+  print(() => kitchenTicket(order), config, 'ESC/POS打印厨房单失败:')
+
+export async function printLines(lines: unknown[], config: PrinterConfig) {
+  const ticket = new Ticket()
+  for (const line of lines) ticket.line(String(line))
+  return print(() => ticket.line().line().cut(), config, 'ESC/POS打印失败:')
+}
+
+export async function testPrinter(config: PrinterConfig) {
+  const page = () =>
+    new Ticket()
+      .fontA()
+      .align('center')
+      .line('打印机测试')
+      .line('Test Printer')
+      .line('连接成功！')
+      .line()
+      .cut()
+  return { ...(await print(page, config, 'ESC/POS打印失败:')), message: '测试打印成功' }
+}

@@ -1,0 +1,90 @@
+import { messageOf } from '@/common/error'
+import { getPrintTimeout, parsePaperSizeInMicrons, type PageSize } from '@/host/utils/printer-utils'
+import { listSystemPrinters, printHtml, type PrintJob } from '@/shell/printing'
+
+export interface PagePrintRequest {
+  /** A complete document. */
+  html: string
+  /** Without a name the system's print dialog asks. */
+  printerName?: string | null
+  pageSize?: PageSize
+  copies?: number | null
+  dpi?: number | null
+  /** The base of the time limit, which is not in seconds. */
+  timeoutSec?: number
+}
+
+export type PagePrintResult = { success: true } | { success: false; error: string }
+
+/** Nobody should have to hurry through the print dialog. */
+const DIALOG_LIMIT = 5 * 60_000
+
+/** Prints a page, or fails when the limit has passed; after that nothing prints any more. */
+export async function printWithin(
+  limit: number,
+  timeoutText: string,
+  html: string,
+  job: Omit<PrintJob, 'signal'>,
+): Promise<void> {
+  const stop = new AbortController()
+  let timer: NodeJS.Timeout | undefined
+  const timeout = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => {
+      reject(new Error(timeoutText))
+      stop.abort()
+    }, limit)
+  })
+  try {
+    await Promise.race([printHtml(html, { ...job, signal: stop.signal }), timeout])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** Whether the system knows the printer; a system that cannot tell lets the job go ahead. */
+export async function validatePrinterName(
+  printerName: string,
+): Promise<{ ok: boolean; available?: string[] }> {
+  try {
+    const available = (await listSystemPrinters()).map(({ name }) => name)
+    return { ok: available.includes(printerName), available }
+  } catch (error) {
+    console.warn('[printHtml] 枚举系统打印机失败，跳过前置校验:', messageOf(error))
+    return { ok: true }
+  }
+}
+
+async function refuseUnknownPrinter(printerName: string): Promise<void> {
+  const { ok, available = [] } = await validatePrinterName(printerName)
+  if (ok) return
+  const names = available.slice(0, 5).join('、') || '无'
+  throw new Error(
+    `系统找不到打印机「${printerName}」（可能已删除或改名）。` +
+      `请到 打印管理 重新选择打印机，当前可用：${names}`,
+  )
+}
+
+/** Prints a page on a printer of the system; every failure is an answer. */
+export async function printHtmlWindow(request: PagePrintRequest): Promise<PagePrintResult> {
+  const { html, printerName, pageSize, copies, dpi, timeoutSec = 20 } = request
+  console.log('========== 开始打印小票 ==========')
+  console.log('打印机:', printerName || '默认打印机', '纸张尺寸:', pageSize)
+  try {
+    const permission = printerName ? refuseUnknownPrinter(printerName) : undefined
+    // Whether it fails is asked only when the page is ready.
+    permission?.catch(() => {})
+    const limit = printerName ? getPrintTimeout(timeoutSec) : DIALOG_LIMIT
+    await printWithin(limit, '打印超时，请检查打印机连接或驱动是否正常', html, {
+      printerName: printerName || undefined,
+      pageSize: parsePaperSizeInMicrons(pageSize),
+      copies: copies || 1,
+      dpi: dpi || 300,
+      permission,
+    })
+    console.log('小票打印成功')
+    return { success: true }
+  } catch (error) {
+    console.error('打印过程出错:', error)
+    return { success: false, error: messageOf(error) }
+  }
+}

@@ -1,0 +1,56 @@
+import type { Id } from '@/common/id'
+
+export type PrintType = 'receipt' | 'kitchen' | 'notice'
+
+/** One copy for one printer, whatever kind of printer it is. */
+export interface PrintJob {
+  printerId: Id
+  /** Anything but "kitchen" and "notice" is laid out as a receipt. */
+  printType?: PrintType
+  /** The document for printers that the operating system drives. */
+  html?: string
+  /** The content for ESC/POS and cloud printers; amounts are yuan. */
+  orderData?: OrderData
+  notice?: PrintNotice
+}
+
+export interface OrderData {
+  storeName?: string
+  orderNo: string
+  tableName?: string | null
+  orderTime: string
+  cashier?: string
+  customerNo?: string | null
+  customerNoLabel?: string
+  items: OrderLine[]
+  originalAmount: number
+  additionalFees?: { fee_name: string; amount: number }[]
+  discountAmount?: number
+  finalAmount: number
+  /** The label that the customer reads, not the pay method's code. */
+  paymentMethod?: string
+  printTime?: string
+}
+
+export interface OrderLine {
+  dish_name: string
+  quantity: number
+  subtotal: number
+  remark?: string | null
+  is_added?: boolean | number | null
+}
+
+export interface PrintNotice {
+  title?: string
+  lines?: string[]
+  timeText?: string
+}
+
+/** `mode` is absent when the job was refused before a route was chosen or an exception ended it. */
+export interface PrintResult {
+  success: boolean
+  error?: string
+  mode?: string
+  /** The cloud printer service's own result code. */
+  rawCode?: number | string
+}

@@ -1,0 +1,316 @@
+import { messageOf } from '@/common/error'
+import { createLogger } from '@/host/utils/log'
+import { withTimeout } from '@/host/utils/timeout'
+import { listSystemPrinters } from '@/shell/printing'
+import { hasPrinterInventory, readPrinterInventory } from '@/shell/windowsPrinters'
+import type { DeviceLog } from './deviceLog'
+import { loadSerial } from './escpos/serial'
+import { getUSBPrinters, loadUsb } from './escpos/usb'
+import {
+  checkBonjourAvailable,
+  discoverBonjourPrinters,
+  getLocalIPs,
+  scanNetworkPrinters,
+  type Availability,
+} from './networkDiscovery'
+
+const log = createLogger('PrinterDiscovery')
+
+/** Whether USB printers can be driven directly, and if not what the user can do. */
+export async function checkUSBAvailability() {
+  const { error } = await loadUsb()
+  if (!error) return { available: true as const, message: 'USB ESC/POS功能正常' }
+  if (error.message.includes('The specified procedure could not be found')) {
+    return {
+      available: false as const,
+      error: error.message,
+      reason: '系统缺少必要的运行库',
+      solution: '请安装 Visual C++ Redistributable for Visual Studio 2015-2022',
+      alternatives: [
+        '1. 使用"HTML打印模式" - 通过系统打印驱动打印（推荐）',
+        '2. 使用"网络打印" - 通过IP地址连接打印机',
+        '3. 安装VC++ Runtime后重启应用',
+      ],
+      downloadUrl: 'https://aka.ms/vs/17/release/vc_redist.x64.exe',
+    }
+  }
+  return {
+    available: false as const,
+    error: error.message,
+    reason: 'USB模块加载失败',
+    solution: '建议使用HTML打印模式或网络打印',
+    alternatives: ['1. 切换到"HTML打印模式"', '2. 使用网络打印（IP地址连接）', '3. 联系技术支持'],
+  }
+}
+
+async function systemEntries() {
+  const printers = await listSystemPrinters()
+  return printers.map((raw, index) => ({
+    id: `system-${index}`,
+    type: 'system' as const,
+    name: raw.name,
+    displayName: raw.displayName || raw.name,
+    description: raw.description || '',
+    status: raw.status,
+    isDefault: raw.isDefault,
+    options: raw.options,
+    raw,
+  }))
+}
+
+export const hexId = (id: unknown) => `0x${Number(id).toString(16).toUpperCase()}`
+
+async function usbEntries() {
+  const printers = await getUSBPrinters()
+  return printers.map((raw, index) => ({
+    id: `usb-${index}`,
+    type: 'usb' as const,
+    vendorId: raw.vendorId,
+    productId: raw.productId,
+    displayName: `USB打印机 (VID:${hexId(raw.vendorId)} PID:${hexId(raw.productId)})`,
+    raw,
+  }))
+}
+
+async function serialEntries() {
+  const ports = (await (await loadSerial())?.SerialPort.list()) ?? []
+  return ports.map(({ path, manufacturer, serialNumber, vendorId, productId }, index) => ({
+    id: `serial-${index}`,
+    type: 'serial' as const,
+    path,
+    manufacturer: manufacturer || '未知',
+    serialNumber: serialNumber || '',
+    vendorId,
+    productId,
+    displayName: manufacturer ? `${path} (${manufacturer})` : path,
+  }))
+}
+
+/** Sweeps the subnet of the first local interface. */
+async function networkEntries() {
+  const hits = await scanNetworkPrinters({})
+  return hits.map((raw, index) => ({
+    id: `network-${index}`,
+    type: 'network' as const,
+    ip: raw.ip,
+    port: raw.port,
+    displayName: `网络打印机 (${raw.ip}:${raw.port})`,
+    raw,
+  }))
+}
+
+function connectionTypeOf(portName: string, isNetwork: boolean): string {
+  const port = portName.toUpperCase()
+  if (port.startsWith('USB')) return 'usb'
+  if (port.startsWith('COM')) return 'serial'
+  if (port.startsWith('LPT')) return 'parallel'
+  if (port.includes('.') || port.startsWith('IP_') || isNetwork) return 'network'
+  return 'unknown'
+}
+
+/** The entries of the Windows inventory, which names a single printer without a list. */
+export function readInventory(json: string) {
+  if (!json.trim()) return []
+  const records: Record<string, unknown>[] = [JSON.parse(json)].flat()
+  return records.map((printer, index) => {
+    const name = String(printer.Name ?? '')
+    const portName = String(printer.PortName ?? '')
+    return {
+      id: `wmi-${index}`,
+      type: 'system' as const,
+      discoveryMethod: 'wmi' as const,
+      name,
+      portName,
+      driverName: printer.DriverName,
+      status: printer.Status,
+      printerState: printer.PrinterState,
+      printerStatus: printer.PrinterStatus,
+      isLocal: printer.Local,
+      isNetwork: printer.Network,
+      isDefault: printer.Default,
+      deviceId: printer.DeviceID,
+      comment: printer.Comment,
+      location: printer.Location,
+      connectionType: connectionTypeOf(portName, Boolean(printer.Network)),
+      displayName: printer.Default ? `${name} (默认)` : name,
+    }
+  })
+}
+
+export async function getWindowsPrintersWMI() {
+  if (!hasPrinterInventory) return []
+  try {
+    return readInventory(await readPrinterInventory())
+  } catch (error) {
+    log.error('读取 Windows 打印机清单失败:', messageOf(error))
+    return []
+  }
+}
+
+/** The reply of a search, with the count of each list and of all together. */
+function finish<Lists extends Record<string, unknown[]>>(data: Lists, deviceLog: DeviceLog) {
+  const counts = Object.entries(data).map(([name, list]) => [name, list.length] as const)
+  const total = counts.reduce((sum, [, count]) => sum + count, 0)
+  deviceLog.info(`========== 扫描完成，共发现 ${total} 个设备 ==========`)
+  const summary = { total, ...(Object.fromEntries(counts) as Record<keyof Lists, number>) }
+  return { success: true as const, data, logs: deviceLog.lines, summary }
+}
+
+/** Searches one kind of device after the other; a search that fails never stops the next. */
+export async function discoverAllDevices(deviceLog: DeviceLog) {
+  const search = async <T extends { displayName: string; isDefault?: boolean }>(
+    what: string,
+    found: string,
+    find: () => Promise<T[]>,
+  ): Promise<T[]> => {
+    try {
+      const devices = await find()
+      deviceLog.success(`✓ 发现 ${devices.length} 个${found}`)
+      for (const device of devices) {
+        const mark = device.isDefault === undefined ? '' : device.isDefault ? ' (默认)' : ' '
+        deviceLog.info(`  - ${device.displayName}${mark}`)
+      }
+      return devices
+    } catch (error) {
+      deviceLog.error(`✗ 扫描${what}失败: ${messageOf(error)}`)
+      return []
+    }
+  }
+
+  deviceLog.info('========== 开始扫描所有打印设备 ==========')
+  deviceLog.info('1/4 正在扫描系统打印机...')
+  const system = await search('系统打印机', '系统打印机', systemEntries)
+  deviceLog.info('2/4 正在扫描USB打印机...')
+  const usb = await search('USB打印机', 'USB打印机', usbEntries)
+  deviceLog.info('3/4 正在扫描串口设备...')
+  const serial = await search('串口设备', '串口设备', serialEntries)
+  deviceLog.info('4/4 正在扫描网络打印机...')
+  const interfaces = getLocalIPs()
+  deviceLog.info(`检测到 ${interfaces.length} 个本地网络接口`)
+  let network: Awaited<ReturnType<typeof networkEntries>> = []
+  if (interfaces[0]) {
+    deviceLog.info(`扫描子网 ${interfaces[0].subnet}.*:9100 ...`)
+    network = await search('网络打印机', '网络打印机', networkEntries)
+  } else {
+    deviceLog.warning('未检测到网络接口，跳过网络扫描')
+  }
+
+  return finish({ system, usb, serial, network }, deviceLog)
+}
+
+async function checkServicesAvailability() {
+  const state = (available: boolean, reason: string): Availability =>
+    available ? { available } : { available, reason }
+  return {
+    bonjour: await checkBonjourAvailable(),
+    wmi: state(hasPrinterInventory, '仅支持 Windows 系统'),
+    usb: state(!(await loadUsb()).error, 'USB 模块未正确加载'),
+    serial: state(Boolean(await loadSerial()), '串口模块未加载'),
+  }
+}
+
+export interface DiscoveryOptions {
+  useBonjour?: boolean
+  useWMI?: boolean
+  useUSB?: boolean
+  useSerial?: boolean
+  useNetworkScan?: boolean
+  bonjourTimeout?: number
+}
+
+/** Searches through every source at once, each within its own limit. */
+export async function discoverAllPrintersEnhanced(options: DiscoveryOptions, deviceLog: DeviceLog) {
+  const errors: Record<string, string> = {}
+  const search = async <T>(
+    name: string,
+    wanted: boolean,
+    service: Availability,
+    limit: number,
+    label: string,
+    find: () => Promise<T[]>,
+  ): Promise<T[]> => {
+    if (!wanted) return []
+    try {
+      if (!service.available) throw new Error(service.reason)
+      return await withTimeout(find(), limit, label)
+    } catch (error) {
+      errors[name] = messageOf(error)
+      return []
+    }
+  }
+
+  deviceLog.info('========== 开始增强版设备扫描 ==========')
+  const system = await systemEntries().then(
+    (printers) => {
+      deviceLog.success(`✓ 系统打印机列表: 发现 ${printers.length} 个系统打印机`)
+      return printers
+    },
+    (error) => {
+      deviceLog.error(`✗ 系统打印机列表: ${messageOf(error)}`)
+      return []
+    },
+  )
+
+  deviceLog.info('正在使用增强版发现（Bonjour/WMI/USB/串口）...')
+  const services = await checkServicesAvailability()
+  const listening = Number(options.bonjourTimeout) || 5000
+  const on = (choice?: boolean) => choice !== false
+  const [bonjour, wmi, usb, serial, network] = await Promise.all([
+    search(
+      'bonjour',
+      on(options.useBonjour),
+      services.bonjour,
+      listening + 2000,
+      'Bonjour发现',
+      () => discoverBonjourPrinters(listening),
+    ),
+    search('wmi', on(options.useWMI), services.wmi, 10_000, 'WMI检测', getWindowsPrintersWMI),
+    search('usb', on(options.useUSB), services.usb, 5000, 'USB检测', usbEntries),
+    search('serial', on(options.useSerial), services.serial, 5000, '串口检测', serialEntries),
+    search(
+      'network',
+      options.useNetworkScan === true,
+      { available: true },
+      60_000,
+      '网络扫描',
+      networkEntries,
+    ),
+  ])
+
+  deviceLog.info('========== 服务可用性检测 ==========')
+  const tellService = (label: string, { available, reason, installGuide }: Availability) => {
+    if (available) deviceLog.success(`✓ ${label}: 可用`)
+    else deviceLog.warning(`✗ ${label}: ${reason}`)
+    if (installGuide) deviceLog.info(`  安装指南: ${installGuide}`)
+  }
+  tellService('WMI', services.wmi)
+  tellService('Bonjour/mDNS', services.bonjour)
+  tellService('USB', services.usb)
+  tellService('串口', services.serial)
+
+  deviceLog.info('========== 设备发现结果 ==========')
+  const tellFound = (label: string, name: string, count: number, what: string, lines: string[]) => {
+    if (count > 0) deviceLog.success(`✓ ${label}: 发现 ${count} 个${what}`)
+    else if (errors[name]) deviceLog.warning(`✗ ${label}: ${errors[name]}`)
+    for (const line of lines) deviceLog.info(`  - ${line}`)
+  }
+  tellFound(
+    'WMI',
+    'wmi',
+    wmi.length,
+    '打印机',
+    wmi.map((each) => `${each.displayName} [${each.connectionType}] 端口:${each.portName}`),
+  )
+  tellFound(
+    'Bonjour/mDNS',
+    'bonjour',
+    bonjour.length,
+    '网络打印机',
+    bonjour.map((each) => `${each.displayName} (${each.ip}:${each.port})`),
+  )
+  tellFound('USB', 'usb', usb.length, '打印机', [])
+  tellFound('串口', 'serial', serial.length, '设备', [])
+
+  const lists = { system, wmi, bonjour, usb, serial, network }
+  return { ...finish(lists, deviceLog), servicesStatus: services, errors }
+}

@@ -1,0 +1,149 @@
+import type { Id } from '@/common/id'
+import type { SqlValue } from '@/common/sql'
+import { formatLocalDate } from '@/common/time'
+import type { Connection } from '@/host/db/connection'
+import { hoursAgo, now, update } from './rows'
+
+export interface PrintHistoryRow {
+  id: Id
+  printer_id: Id | null
+  printer_name: string | null
+  print_type: string
+  content_type: string | null
+  order_no: string | null
+  table_no: string | null
+  status: 'pending' | 'success' | 'failed'
+  error_message: string | null
+  print_mode: string | null
+  paper_size: string | null
+  copies: number
+  duration: number | null
+  created_at: string
+  completed_at: string | null
+}
+
+export interface PrintCounts {
+  total: number
+  /** Null when the period has no rows. */
+  success: number | null
+  failed: number | null
+}
+
+export interface HistoryFilter {
+  limit?: number
+  offset?: number
+  status?: string | null
+  printerId?: Id | null
+}
+
+export function getHistory(db: Connection, { limit, offset, status, printerId }: HistoryFilter) {
+  const conditions: string[] = []
+  const params: SqlValue[] = []
+  if (status) {
+    conditions.push('status = ?')
+    params.push(status)
+  }
+  if (printerId) {
+    conditions.push('printer_id = ?')
+    params.push(printerId)
+  }
+  const rows = `FROM print_history ${conditions.length ? `WHERE ${conditions.join(' AND ')}` : ''}`
+  return {
+    data: db
+      .prepare(`SELECT * ${rows} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`)
+      .all<PrintHistoryRow>(...params, limit ?? 100, offset ?? 0),
+    total: db.prepare(`SELECT COUNT(*) AS total ${rows}`).get<{ total: number }>(...params)!.total,
+  }
+}
+
+const COUNTS = `COUNT(*) AS total, SUM(status = 'success') AS success, SUM(status = 'failed') AS failed`
+
+export function getHistoryStats(db: Connection) {
+  const today = new Date()
+  const [year, month, day] = [today.getFullYear(), today.getMonth(), today.getDate()]
+  const tomorrow = formatLocalDate(new Date(year, month, day + 1))
+  const counts = (first: Date, before = '9999-12-31') =>
+    db
+      .prepare(`SELECT ${COUNTS} FROM print_history WHERE created_at >= ? AND created_at < ?`)
+      .get<PrintCounts>(formatLocalDate(first), before)!
+  return {
+    today: counts(today, tomorrow),
+    week: counts(new Date(year, month, day - 7)),
+    month: counts(new Date(year, month, 1)),
+    byPrinter: db
+      .prepare(
+        `SELECT printer_name, ${COUNTS} FROM print_history WHERE printer_name <> ''
+         GROUP BY printer_name ORDER BY total DESC LIMIT 10`,
+      )
+      .all<PrintCounts & { printer_name: string }>(),
+  }
+}
+
+export interface NewPrintHistory {
+  printer_id?: Id | null
+  printerId?: Id | null
+  printer_name?: string | null
+  printerName?: string | null
+  print_type?: string | null
+  printType?: string | null
+  content_type?: string | null
+  order_no?: string | null
+  table_no?: string | null
+  status?: string | null
+  print_mode?: string | null
+  paper_size?: string | null
+  copies?: number | null
+  error_message?: string | null
+  errorMessage?: string | null
+  duration?: number | null
+}
+
+export function addHistory(db: Connection, record: NewPrintHistory) {
+  const { lastInsertRowid } = db
+    .prepare(
+      `INSERT INTO print_history (printer_id, printer_name, print_type, content_type, order_no,
+         table_no, status, print_mode, paper_size, copies, error_message, duration, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    )
+    .run(
+      record.printer_id || record.printerId || null,
+      record.printer_name || record.printerName || null,
+      record.print_type || record.printType || 'receipt',
+      record.content_type || 'order',
+      record.order_no || null,
+      record.table_no || null,
+      record.status || 'pending',
+      record.print_mode || 'html',
+      record.paper_size || '80mm',
+      record.copies || 1,
+      record.error_message || record.errorMessage || null,
+      record.duration || null,
+      now(),
+    )
+  return { id: lastInsertRowid }
+}
+
+export interface HistoryUpdate {
+  id: Id
+  status: string
+  errorMessage?: string | null
+  duration?: number | null
+}
+
+export function updateHistory(db: Connection, request: HistoryUpdate) {
+  const ended = ['success', 'failed'].includes(request.status)
+  update(db, 'print_history', request.id, {
+    status: request.status,
+    error_message: request.errorMessage,
+    duration: request.duration,
+    completed_at: ended ? now() : undefined,
+  })
+  return {}
+}
+
+export function cleanHistory(db: Connection, { daysToKeep }: { daysToKeep?: number }) {
+  const { changes } = db
+    .prepare('DELETE FROM print_history WHERE created_at < ?')
+    .run(hoursAgo(daysToKeep, 24, 30))
+  return { deleted: changes }
+}

@@ -1,0 +1,95 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Connection, Row } from '@/host/db/connection'
+import type { PrintJob } from '@/host/services/printing/printJob'
+import { openPageBridge } from '@/testing/pageBridge'
+import { autoPrintKitchenOrder, printKitchenNotice } from './kitchenTickets'
+
+const told = vi.hoisted(() => [] as string[])
+vi.mock('element-plus', () => ({
+  ElMessage: { warning: ({ message }: { message: string }) => told.push(message) },
+}))
+
+let db: Connection
+let jobs: PrintJob[]
+let history: { id: number; status: string }[]
+let print: (job: PrintJob) => { success: boolean; error?: string }
+const rows = (sql: string) => db.prepare(sql).all<Row>()
+
+beforeEach(() => {
+  for (const name of ['debug', 'error', 'warn'] as const) {
+    vi.spyOn(console, name).mockImplementation(() => {})
+  }
+  db = openPageBridge()
+  db.exec(`
+    INSERT INTO printers (id, name, type, status) VALUES
+      (901, '停用', 'kitchen', 0), (902, '厨房', 'kitchen', 1), (903, '收银', 'cashier', 1);
+    INSERT INTO tables (id, number) VALUES (901, 'A01');
+    INSERT INTO orders (id, order_no, table_id, status) VALUES (901, 'R1', 901, 'confirmed');
+    INSERT INTO order_items (id, order_id, order_no, dish_name, price, quantity, status, kitchen_printed)
+    VALUES (1, 901, 'R1', '牛肉面', 28, 1, 0, 1), (2, 901, 'R1', '鲈鱼', 68, 1, 0, 0),
+      (3, 901, 'R1', '退菜', 6, 1, 2, 0)`)
+  jobs = []
+  history = []
+  print = () => ({ success: true })
+  Object.assign(window.mensaro, {
+    print: {
+      dispatch: async (job: PrintJob) => {
+        jobs.push(job)
+        return print(job)
+      },
+      addHistory: async ({ status }: { status: string }) => {
+        const id = history.push({ id: history.length + 1, status })
+        return { success: true, data: { id } }
+      },
+      updateHistory: async ({ id, status }: { id: number; status: string }) => {
+        history[id - 1].status = status
+        return { success: true }
+      },
+    },
+  })
+})
+
+const unprinted = () =>
+  rows('SELECT id FROM order_items WHERE kitchen_printed = 0').map(({ id }) => id)
+
+test('one copy that came out marks the lines that it carried, and no others', async () => {
+  db.exec(
+    `UPDATE print_templates SET template_data = json_set(template_data, '$.printCopies', 3)
+     WHERE type = 'kitchen'`,
+  )
+  print = () => {
+    // A dish that is added while the ticket prints.
+    db.exec(
+      `INSERT INTO order_items (order_id, order_no, dish_name, price, quantity, kitchen_printed)
+       VALUES (901, 'R1', '可乐', 6, 1, 0)`,
+    )
+    return { success: jobs.length === 3 }
+  }
+  expect(await autoPrintKitchenOrder('R1')).toEqual({ printed: true })
+  expect(history.map(({ status }) => status)).toEqual(['failed', 'failed', 'success'])
+  expect(jobs[0]).toMatchObject({
+    printerId: 902,
+    printType: 'kitchen',
+    orderData: { tableName: 'A01', items: [{ dish_name: '鲈鱼' }] },
+  })
+  expect(unprinted()).toEqual([3, 4, 5, 6])
+})
+
+test('what no printer took stays to be printed, and somebody is told', async () => {
+  print = () => {
+    throw new Error('offline')
+  }
+  expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
+  expect(told).toEqual([expect.stringContaining('请通知后厨')])
+  expect(unprinted()).toEqual([2, 3])
+  db.exec(`UPDATE printers SET status = 0 WHERE type = 'kitchen'`)
+  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
+  expect(history).toHaveLength(1)
+})
+
+test('a notice names the table of its order', async () => {
+  await printKitchenNotice({ title: '退菜通知', lines: ['菜品：鲈鱼 x1'], orderNo: 'R1' })
+  expect(jobs).toMatchObject([
+    { printType: 'notice', notice: { title: '退菜通知', lines: ['桌台：A01', '菜品：鲈鱼 x1'] } },
+  ])
+})

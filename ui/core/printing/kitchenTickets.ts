@@ -1,0 +1,149 @@
+import { ElMessage } from 'element-plus'
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import { formatLocalDateTime } from '@/common/time'
+import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { createLogger } from '@/ui/core/log'
+import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
+import {
+  generateKitchenHtml,
+  kitchenLines,
+  noticeHtml,
+  type KitchenNotice,
+} from '@/ui/lib/printing/kitchenTicket'
+import {
+  buildPrintOrderData,
+  defaultPrinter,
+  dispatchPrint,
+  getCustomerNoLabel,
+  getDefaultTemplate,
+  getTableNumberByOrderNo,
+  printCopies,
+  printWithHistory,
+  type OrderToPrint,
+  type Printer,
+} from './printing'
+
+const log = createLogger('KitchenPrint')
+
+/** The kitchen never falls back to another role's printer: its tickets must not lie at the till. */
+export async function getKitchenPrinter(): Promise<Printer | null> {
+  const chosen = await defaultPrinter('kitchen')
+  if (chosen) return chosen
+  const reply = await dbGet<Printer>(
+    "SELECT * FROM printers WHERE status = 1 AND type = 'kitchen' ORDER BY id LIMIT 1",
+  )
+  return (reply.success && reply.data) || null
+}
+
+export async function markKitchenPrinted(orderNo: string, lineIds: Id[] = []) {
+  const [where, ids] = lineIds.length
+    ? [`id IN (${lineIds.map(() => '?').join(', ')})`, lineIds]
+    : ['COALESCE(kitchen_printed, 0) = 0', []]
+  const reply = await dbRun(
+    `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ? WHERE order_no = ? AND ${where}`,
+    [formatLocalDateTime(new Date()), orderNo, ...ids],
+  )
+  if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
+  return reply
+}
+
+interface NoticeRequest {
+  title: string
+  lines?: string[]
+  orderNo?: string | null
+}
+
+export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeRequest) {
+  try {
+    const printer = await getKitchenPrinter()
+    if (!printer) return log.debug('未配置厨房打印机，跳过通知单打印')
+    const tableNo = await getTableNumberByOrderNo(orderNo)
+    const notice: KitchenNotice = {
+      title,
+      lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
+      timeText: formatLocalDateTime(new Date()),
+    }
+    await printWithHistory(
+      { printer, printType: 'kitchen', contentType: 'notice', orderNo, tableNo },
+      () => dispatchPrint({ printer, printType: 'notice', html: noticeHtml(notice), notice }),
+    )
+    log.debug(`厨房通知单已打印：${title}`)
+  } catch (error) {
+    console.error('厨房通知单打印失败:', error)
+  }
+}
+
+type KitchenResult =
+  { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
+
+/** Stays until somebody has seen it: without a ticket nobody cooks. */
+function missed(reason: string): KitchenResult {
+  const message = `厨房单没有打印：${reason}。请通知后厨，并检查打印机`
+  ElMessage.warning({ message, duration: 0, showClose: true })
+  return { printed: false, reason }
+}
+
+/** Sends the lines that the kitchen has not received yet; they stay marked open until a copy is out. */
+export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
+  try {
+    const printer = await getKitchenPrinter()
+    if (!printer) {
+      log.debug('未配置厨房打印机，跳过厨房单打印')
+      return { skipped: true, reason: 'no-printer' }
+    }
+    const order = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+    if (!order.success || !order.data) {
+      console.error('获取订单信息失败')
+      return missed('订单信息缺失')
+    }
+    const tableNo = await getTableNumberByOrderNo(orderNo)
+    const lines = await dbQuery<PrintedLine & { id: Id }>(
+      `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
+       LEFT JOIN dishes d ON d.id = oi.dish_id
+       LEFT JOIN dish_categories c ON c.id = d.category_id
+       WHERE oi.order_no = ? ORDER BY oi.id`,
+      [orderNo],
+    )
+    if (!lines.success || lines.data.length === 0) {
+      console.error('获取订单明细失败')
+      return missed('订单明细缺失')
+    }
+
+    const template = await getDefaultTemplate('kitchen')
+    const customerNoLabel = await getCustomerNoLabel()
+    const unprinted = kitchenLines(lines.data, true)
+    const html = generateKitchenHtml(
+      { ...order.data, table_no: tableNo },
+      lines.data,
+      template,
+      customerNoLabel,
+      true,
+    )
+    const orderData = await buildPrintOrderData(order.data, unprinted, {
+      tableName: tableNo,
+      customerNoLabel,
+    })
+    const copies = Number(parseTemplate(template).printCopies) || 1
+    const { success } = await printCopies(
+      copies,
+      { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
+      () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
+    )
+    log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
+    if (!success) {
+      console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
+      return missed('厨房打印机全部失败（断电/缺纸/离线）')
+    }
+    if (unprinted.length > 0) {
+      await markKitchenPrinted(
+        orderNo,
+        unprinted.map(({ id }) => id),
+      )
+    }
+    return { printed: true }
+  } catch (error) {
+    console.error('厨房单自动打印失败:', error)
+    return missed(messageOf(error))
+  }
+}

@@ -1,0 +1,162 @@
+import { ElMessage, ElMessageBox } from 'element-plus'
+import { h } from 'vue'
+import { messageOf } from '@/common/error'
+import { formatAmount } from '@/common/money'
+import { dbGet, dbQuery } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { toTenths } from '@/ui/lib/orders/orderRows'
+import { plainReason } from '@/ui/lib/plainReason'
+import { parseTemplate, type PrintedLine, type PrintedOrder } from '@/ui/lib/printing/documents'
+import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
+import type { PrintedFee, PromotionBreakdown } from '@/ui/lib/printing/receipt'
+import {
+  buildPrintOrderData,
+  dispatchPrint,
+  generateReceiptHtml,
+  getActivePrinter,
+  getCustomerNoLabel,
+  getDefaultTemplate,
+  getPrintCopies,
+  getStoreName,
+  getTableNumberByOrderNo,
+  printCopies,
+  type OrderToPrint,
+  type Printer,
+} from './printing'
+
+function showPrintFailure(reason: string) {
+  const message = plainReason(reason)
+  if (message.length <= 100 && !message.includes('\n')) {
+    return void ElMessage.error(`打印失败：${message}`)
+  }
+  ElMessageBox.alert(message, '打印失败', { confirmButtonText: '知道了' }).catch(() => {})
+}
+
+/** Prints a label for each dish; one that fails does not keep back the others. */
+async function printLabels(order: PrintedOrder, lines: PrintedLine[]) {
+  const template = await getDefaultTemplate('label')
+  const printer = await getActivePrinter('label')
+  if (!template || !printer) return
+  const data = parseTemplate(template)
+  const customerNoLabel = await getCustomerNoLabel()
+  const { width, height } = labelSize(data)
+  const pageSize = `${width}x${height}mm`
+  const copies = Math.min(5, Math.max(1, Math.trunc(Number(data.printCopies)) || 1))
+  for (const line of lines) {
+    const html = generateLabelHtml(order, line, template, customerNoLabel)
+    await printCopies(
+      copies,
+      {
+        printer,
+        printType: 'label',
+        contentType: 'dish',
+        orderNo: order.order_no,
+        tableNo: order.table_no,
+        paperSize: pageSize,
+      },
+      () => printLabel(printer, html, pageSize),
+    )
+  }
+}
+
+async function printLabel(printer: Printer, html: string, pageSize: string) {
+  try {
+    const printerName = printer.device_name ?? ''
+    return await window.mensaro.print.label({ html, printerName, pageSize })
+  } catch (error) {
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+interface ReceiptParts {
+  /** Left out, they are those that the order has stored. */
+  fees?: PrintedFee[]
+  promotions?: PromotionBreakdown
+}
+
+/** Prints the copies that the store wants; without a printer for them it says so and gives null. */
+export async function printReceiptCopies(
+  order: OrderToPrint,
+  lines: PrintedLine[],
+  { fees, promotions }: ReceiptParts = {},
+) {
+  const printer = await getActivePrinter('cashier')
+  if (!printer) {
+    ElMessage.warning('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
+    return null
+  }
+  const [template, storeName, customerNoLabel, copies] = await Promise.all([
+    getDefaultTemplate('receipt'),
+    getStoreName(),
+    getCustomerNoLabel(),
+    getPrintCopies(),
+  ])
+  const { order_no: orderNo, table_no: tableNo } = order
+  const html = await generateReceiptHtml(
+    order,
+    lines,
+    template,
+    storeName,
+    customerNoLabel,
+    fees,
+    promotions,
+  )
+  const options = { storeName, tableName: tableNo, customerNoLabel }
+  const orderData = await buildPrintOrderData(order, lines, options)
+  if (fees) orderData.additionalFees = fees
+  const result = await printCopies(
+    copies,
+    { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo },
+    () => dispatchPrint({ printer, printType: 'receipt', html, orderData }),
+  )
+  return { ...result, copies }
+}
+
+/** Prints a paid order's receipt and, where the store wants them, the labels of its dishes. */
+export async function printReceipt(orderNo: string, { labels = false } = {}): Promise<void> {
+  try {
+    const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+    if (!stored.success || !stored.data) return showPrintFailure('获取订单信息失败')
+    const lines = await dbQuery<PrintedLine>(
+      `SELECT oi.*, c.name AS category_name FROM order_items oi
+       LEFT JOIN dishes d ON d.id = oi.dish_id
+       LEFT JOIN dish_categories c ON c.id = d.category_id
+       WHERE oi.order_no = ? ORDER BY oi.id`,
+      [orderNo],
+    )
+    if (!lines.success || !lines.data.length) return showPrintFailure('获取订单明细失败')
+
+    const order = {
+      ...stored.data,
+      table_no: await getTableNumberByOrderNo(orderNo),
+      discount_rate: toTenths(stored.data.discount_rate),
+    }
+    const result = await printReceiptCopies(order, lines.data)
+    if (!result) return
+    if (!result.success) return showPrintFailure(result.error || '全部份数打印失败')
+    ElMessage.success('打印成功')
+    if (labels) await printLabels(order, lines.data)
+  } catch (error) {
+    showPrintFailure(messageOf(error))
+  }
+}
+
+/** In letters that are read from a step away. */
+const fact = (label: string, value: string) =>
+  h('p', [`${label}：`, h('strong', { style: 'font-size: 28px; line-height: 1.5' }, value)])
+
+/** Asks beside what the customer is waiting for: the number to be called and the change. */
+export async function promptPrintReceipt(orderNo: string, options: { labels: boolean }) {
+  const sale = await dbGet<{ customer_no: string | null; change_amount: number | null }>(
+    'SELECT customer_no, change_amount FROM orders WHERE order_no = ?',
+    [orderNo],
+  )
+  const { customer_no: number, change_amount: change } = (sale.success && sale.data) || {}
+  const question = h('div', [
+    h('p', '结账成功！是否需要打印小票？'),
+    number && fact(await getCustomerNoLabel(), number),
+    !!change && fact('找零', `¥${formatAmount(change)}`),
+  ])
+  const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
+  if (await confirmAction(question, choice)) await printReceipt(orderNo, options)
+}

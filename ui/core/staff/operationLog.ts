@@ -1,0 +1,55 @@
+import type { Id } from '@/common/id'
+import type { GuardedStatement } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import { dbRun } from '@/ui/core/database'
+import { insertLogEntry, insertLogRow, type OperationType } from '@/ui/lib/staff/operationLogRow'
+import { getCurrentOperatorId, getCurrentOperatorName } from './user'
+
+const now = () => formatLocalDateTime(new Date())
+
+/** A log entry that cannot be written never troubles the action that it tells of. */
+async function write({ sql, params }: GuardedStatement): Promise<void> {
+  await dbRun(sql, params)
+}
+
+/** Records what somebody did; operator and employee default to who is signed in. */
+export function addLog(entry: {
+  module: string
+  action: string
+  content?: string
+  operator?: string | null
+  employeeId?: Id | null
+  type?: OperationType
+}): Promise<void> {
+  const operator = entry.operator ?? getCurrentOperatorName()
+  const employeeId = entry.employeeId ?? getCurrentOperatorId()
+  return write(insertLogEntry({ ...entry, operator, employeeId }, now()))
+}
+
+/** Records structured details, which are kept as JSON. */
+export function logOperation(operation: {
+  type: OperationType
+  module: string
+  action: string
+  employeeId: Id | null
+  details?: unknown
+}): Promise<void> {
+  const details = operation.details == null ? null : JSON.stringify(operation.details)
+  const employeeId = operation.employeeId || null
+  return write(insertLogRow({ ...operation, employeeId, details }, now()))
+}
+
+export const logLogin = (employeeId: Id, name: string) =>
+  logOperation({ type: 'login', module: '系统', action: `${name} 登录系统`, employeeId })
+
+export const logLogout = (employeeId: Id, name: string) =>
+  logOperation({ type: 'logout', module: '系统', action: `${name} 退出系统`, employeeId })
+
+const logAs =
+  (type: 'create' | 'update' | 'delete') =>
+  (module: string, action: string, employeeId: Id | null, details: unknown = null) =>
+    logOperation({ type, module, action, employeeId, details })
+
+export const logCreate = logAs('create')
+export const logUpdate = logAs('update')
+export const logDelete = logAs('delete')

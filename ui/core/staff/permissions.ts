@@ -1,0 +1,41 @@
+import {
+  grants,
+  MANAGER,
+  OWNER,
+  type MenuCode,
+  type PermissionCode,
+} from '@/ui/lib/staff/permissions'
+import { getCurrentUser } from './user'
+
+export function hasPermission(code: PermissionCode): boolean {
+  const user = getCurrentUser()
+  return !!user && (user.role === OWNER || grants(user.permissions, code))
+}
+
+/** Where the account keeps a list of its menus, that list alone decides. */
+export function hasMenuPermission(code: MenuCode): boolean {
+  const user = getCurrentUser()
+  if (!user || user.role === OWNER || Array.isArray(user.permissions)) return hasPermission(code)
+  const { menus } = user.permissions
+  return Array.isArray(menus) ? menus.includes(code) : hasPermission(code)
+}
+
+/** Some rights come with the manager's role, whatever the account has stored. */
+const managerOr = (code: PermissionCode) =>
+  getCurrentUser()?.role === MANAGER || hasPermission(code)
+
+export const canRefundUnservedDish = () => hasPermission('refund_unserved')
+export const canRefundServedDish = () => managerOr('refund_served')
+export const canRefundDish = (served = false) =>
+  served ? canRefundServedDish() : canRefundUnservedDish()
+export const canReverseCheckout = () => managerOr('reverse_checkout')
+export const canDeleteServedDish = () => managerOr('delete_served_dish')
+export const canRefundBalance = () => hasPermission('balance_refund')
+export const canOrderDiscount = () => hasPermission('order_discount')
+export const canItemDiscount = () => hasPermission('item_discount')
+export const canFreeOrder = () => hasPermission('free_order')
+export const canWipeZero = () => hasPermission('wipe_zero')
+export const canCreateMember = () => hasPermission('member_create')
+
+type TableAction<Code = PermissionCode> = Code extends `table_${infer Action}` ? Action : never
+export const canTableAction = (action: TableAction) => hasPermission(`table_${action}`)

@@ -1,0 +1,127 @@
+import { createHash } from 'node:crypto'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Connection } from '@/host/db/connection'
+import { openPageBridge } from '@/testing/pageBridge'
+import { hashPassword } from '@/ui/lib/staff/password'
+import { checkLogin, login, logout, replaceInitialPassword } from './signIn'
+import { useUserStore } from './user'
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
+
+let db: Connection
+const account = () => db.prepare("SELECT * FROM employees WHERE username = 'li'").get()!
+const change = (columns: string) => db.exec(`UPDATE employees SET ${columns} WHERE username = 'li'`)
+const logged = () =>
+  db
+    .prepare('SELECT type, action, details FROM operation_logs ORDER BY id')
+    .all()
+    .map((row) => Object.values(row).join('|'))
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 12, 0, 0), toFake: ['Date'] })
+  db = openPageBridge()
+  db.prepare(
+    `INSERT INTO employees (username, password, name, role, permissions)
+     VALUES ('li', ?, '李明', '收银员', '["add_dish"]')`,
+  ).run(await hashPassword('correct'))
+  // As after a sync: the cloud knows the account as it is here.
+  change("local_modified = -1, sync_status = 'synced'")
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test('the fifth wrong password locks the account for ten minutes, then all starts anew', async () => {
+  const messages = []
+  for (let attempt = 1; attempt <= 5; attempt++)
+    messages.push((await login('li', 'wrong!')).message)
+  expect(messages).toEqual([
+    '用户名或密码错误（还可尝试 4 次）',
+    '用户名或密码错误（还可尝试 3 次）',
+    '用户名或密码错误（还可尝试 2 次）',
+    '用户名或密码错误（还可尝试 1 次）',
+    '连续失败 5 次，账号已锁定 10 分钟',
+  ])
+  expect((await login('li', 'correct')).message).toBe('账号已锁定，请 10 分钟后再试')
+  vi.setSystemTime(new Date(2026, 2, 1, 12, 9, 30))
+  expect((await login('li', 'correct')).message).toBe('账号已锁定，请 1 分钟后再试')
+  expect(account()).toMatchObject({ failed_attempts: 0, locked_until: '2026-03-01 12:10:00' })
+
+  vi.setSystemTime(new Date(2026, 2, 1, 12, 10, 0))
+  expect((await login('li', 'wrong!')).message).toBe('用户名或密码错误（还可尝试 4 次）')
+  expect(await login('li', 'correct')).toMatchObject({ success: true, mustChangePassword: false })
+  expect(account()).toMatchObject({ failed_attempts: 0, locked_until: null })
+  expect(logged().at(-1)).toBe('login|李明 登录系统|')
+})
+
+test('counting failures queues nothing for the cloud, and keeps what was queued', async () => {
+  await login('li', 'wrong!')
+  expect(account()).toMatchObject({ failed_attempts: 1, local_modified: 0 })
+  change("name = '李明明'")
+  await login('li', 'wrong!')
+  expect(account()).toMatchObject({ failed_attempts: 2, local_modified: 1 })
+})
+
+test.each([
+  ['an unknown name', () => {}, 'nobody', '用户名或密码错误'],
+  ['a disabled account', () => change('status = 0'), 'li', '账号已停用，请联系管理员'],
+  [
+    'a database that fails',
+    () => db.exec('ALTER TABLE employees RENAME TO lost'),
+    'li',
+    'no such table: employees',
+  ],
+])('%s is refused with its reason', async (_what, prepare, name, message) => {
+  prepare()
+  expect(await login(name, 'correct')).toEqual({ success: false, message })
+  expect(useUserStore().isLoggedIn).toBe(false)
+})
+
+test('an unsalted password is salted when it signs in', async () => {
+  change(`password = '${sha256('correct')}'`)
+  expect((await login('li', 'correct')).success).toBe(true)
+  expect(account().password).toMatch(/^s2\$/)
+  expect((await login('li', 'correct')).success).toBe(true)
+})
+
+test('an initial password is replaced by none that an account still starts with', async () => {
+  change('must_change_password = 1')
+  db.prepare(
+    `INSERT INTO employees (username, password, name, role, must_change_password)
+     VALUES ('wang', ?, '王', '服务员', 1)`,
+  ).run(sha256('starter'))
+  expect(await login('li', 'correct')).toMatchObject({ success: true, mustChangePassword: true })
+  expect(useUserStore().mustChangePassword).toBe(true)
+
+  for (const initial of ['correct', 'starter']) {
+    expect(await replaceInitialPassword(initial)).toEqual({
+      success: false,
+      error: '请勿继续使用初始密码',
+    })
+  }
+  expect(await replaceInitialPassword('my own')).toEqual({ success: true })
+  expect(useUserStore().mustChangePassword).toBe(false)
+  expect(account().must_change_password).toBe(0)
+  expect(logged().at(-1)).toBe('update|修改密码|用户 李明（li）首次登录修改初始密码 (操作员: 李明)')
+  expect((await login('li', 'my own')).success).toBe(true)
+})
+
+test('who was signed in last comes back with the rights of now, or not at all', async () => {
+  expect(await checkLogin()).toBe(false)
+  await login('li', 'correct')
+  change(`permissions = '["wipe_zero"]'`)
+  expect(await checkLogin()).toBe(true)
+  expect(useUserStore().permissions).toEqual(['wipe_zero'])
+  change('status = 0')
+  expect(await checkLogin()).toBe(false)
+  expect(useUserStore().userInfo).toBeNull()
+  expect(localStorage.getItem('currentUser')).toBeNull()
+})
+
+test('signing out is recorded and forgets the user', async () => {
+  await login('li', 'correct')
+  await logout()
+  expect(logged().at(-1)).toBe('logout|李明 退出系统|')
+  expect(useUserStore().userInfo).toBeNull()
+})

@@ -1,0 +1,176 @@
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import { formatLocalDateTime } from '@/common/time'
+import type { Reply } from '@/host/bridge/reply'
+import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { hashPassword, verifyPassword } from '@/ui/lib/staff/password'
+import type { StoredPermissions } from '@/ui/lib/staff/permissions'
+import { addLog, logLogin, logLogout } from './operationLog'
+import { useUserStore, type SignedInUser } from './user'
+
+const failureLimit = 5
+const lockMinutes = 10
+
+interface Account {
+  id: Id
+  username: string
+  password: string
+  name: string
+  role: string
+  permissions: string | null
+  status: number
+  must_change_password: number
+  failed_attempts: number | null
+  locked_until: string | null
+}
+
+interface SignInResult {
+  success: boolean
+  message: string
+  mustChangePassword?: boolean
+}
+
+const refused = (message: string): SignInResult => ({ success: false, message })
+
+const logFailure = (reason: string, action = '登录失败') =>
+  addLog({ module: '登录认证', action, content: reason })
+
+/**
+ * Writes the sign-in counters without queueing a clean row for the cloud: pushed back later, the
+ * old row could bring back an account that was disabled at another till.
+ */
+const writeCounters = (id: Id, failedAttempts: number, lockedUntil: string | null) =>
+  dbRun(
+    `UPDATE employees SET failed_attempts = ?, locked_until = ?,
+       local_modified = CASE local_modified WHEN 0 THEN -1 ELSE local_modified END
+     WHERE id = ?`,
+    [failedAttempts, lockedUntil, id],
+  )
+
+const userOf = (account: Pick<Account, 'id' | 'username' | 'name' | 'role' | 'permissions'>) => {
+  const { id, username, name, role, permissions } = account
+  const stored = JSON.parse(permissions || '{}') as StoredPermissions | null
+  return { id, username, name, role, permissions: stored ?? {} } satisfies SignedInUser
+}
+
+function minutesUntil(time: string): number {
+  const minutes = Math.ceil((new Date(time).getTime() - Date.now()) / 60_000)
+  return Number.isNaN(minutes) ? lockMinutes : Math.max(minutes, 1)
+}
+
+async function countFailure(account: Account): Promise<SignInResult> {
+  const { id, username } = account
+  const count = (account.failed_attempts ?? 0) + 1
+  if (count >= failureLimit) {
+    const lockedUntil = formatLocalDateTime(new Date(Date.now() + lockMinutes * 60_000))
+    await writeCounters(id, 0, lockedUntil)
+    await logFailure(
+      `账号 ${username} 连续 ${failureLimit} 次登录失败，锁定 ${lockMinutes} 分钟`,
+      '账号锁定',
+    )
+    return refused(`连续失败 ${failureLimit} 次，账号已锁定 ${lockMinutes} 分钟`)
+  }
+  await writeCounters(id, count, account.locked_until)
+  await logFailure(`登录失败：账号 ${username} 密码错误（第 ${count} 次）`)
+  return refused(`用户名或密码错误（还可尝试 ${failureLimit - count} 次）`)
+}
+
+async function settleAccount(account: Account, password: string, needUpgrade: boolean) {
+  if (needUpgrade) {
+    await dbRun(
+      'UPDATE employees SET password = ?, failed_attempts = 0, locked_until = NULL WHERE id = ?',
+      [await hashPassword(password), account.id],
+    )
+  } else if (account.failed_attempts || account.locked_until) {
+    await writeCounters(account.id, 0, null)
+  }
+}
+
+export async function login(username: string, password: string): Promise<SignInResult> {
+  try {
+    const reply = await dbGet<Account>('SELECT * FROM employees WHERE username = ?', [username])
+    if (!reply.success) return refused(reply.error)
+    const account = reply.data
+    if (!account) {
+      await logFailure(`登录失败：用户名 ${username} 不存在`)
+      return refused('用户名或密码错误')
+    }
+    if (account.status !== 1) {
+      await logFailure(`登录失败：账号 ${username} 已停用`)
+      return refused('账号已停用，请联系管理员')
+    }
+    const { locked_until: lockedUntil } = account
+    if (lockedUntil && lockedUntil > formatLocalDateTime(new Date())) {
+      await logFailure(`登录失败：账号 ${username} 处于锁定期（至 ${lockedUntil}）`)
+      return refused(`账号已锁定，请 ${minutesUntil(lockedUntil)} 分钟后再试`)
+    }
+    const { valid, needUpgrade } = await verifyPassword(password, account.password)
+    if (!valid) return await countFailure(account)
+
+    await settleAccount(account, password, needUpgrade)
+    const mustChangePassword = account.must_change_password === 1
+    useUserStore().setUser(userOf(account), { mustChange: mustChangePassword })
+    await logLogin(account.id, account.name)
+    return { success: true, message: '登录成功', mustChangePassword }
+  } catch (error) {
+    console.error('登录失败:', error)
+    return refused(messageOf(error))
+  }
+}
+
+export async function logout(): Promise<void> {
+  const store = useUserStore()
+  if (store.userInfo) await logLogout(store.userInfo.id, store.userInfo.name)
+  store.setUser(null)
+}
+
+/** Signs in again who was signed in last, if the account may still be used as it is. */
+export async function checkLogin(): Promise<boolean> {
+  const store = useUserStore()
+  try {
+    const last = store.lastUser()
+    if (!last) return false
+    const { data: account } = await dbGet<Account>(
+      `SELECT id, username, name, role, permissions, status, must_change_password
+       FROM employees WHERE id = ?`,
+      [last.id],
+    )
+    const usable = account?.status === 1 && account.must_change_password !== 1
+    store.setUser(usable ? userOf(account) : null)
+    return usable
+  } catch (error) {
+    console.error('检查登录状态失败:', error)
+    return false
+  }
+}
+
+/** Replaces the initial password of who has just signed in; accounts still on one lend none. */
+export async function replaceInitialPassword(password: string): Promise<Reply> {
+  const store = useUserStore()
+  const user = store.userInfo
+  if (!user) return { success: false, error: '请先登录' }
+
+  const initial = await dbQuery<{ password: string }>(
+    'SELECT password FROM employees WHERE id = ? OR must_change_password = 1',
+    [user.id],
+  )
+  if (!initial.success) return { success: false, error: `密码修改失败：${initial.error}` }
+  for (const account of initial.data) {
+    if ((await verifyPassword(password, account.password)).valid) {
+      return { success: false, error: '请勿继续使用初始密码' }
+    }
+  }
+
+  const written = await dbRun(
+    'UPDATE employees SET password = ?, must_change_password = 0 WHERE id = ?',
+    [await hashPassword(password), user.id],
+  )
+  if (!written.success) return { success: false, error: `密码修改失败：${written.error}` }
+  store.mustChangePassword = false
+  await addLog({
+    module: '登录认证',
+    action: '修改密码',
+    content: `用户 ${user.name}（${user.username}）首次登录修改初始密码`,
+  })
+  return { success: true }
+}

@@ -1,0 +1,94 @@
+import type { Id } from '@/common/id'
+import type { MemberCoupon } from '@/ui/lib/marketing/promotions'
+import type { CartMember } from '@/ui/lib/members/members'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { FeeRecord } from '@/ui/lib/orders/fees'
+import type { CartTable } from '@/ui/lib/tables/table'
+
+export type OrderMode = 'takeout' | 'dine_in'
+
+/**
+ * The amounts at which an order from outside was sold. They stand as long as what was priced
+ * (`pricedCart`) is unchanged.
+ */
+export interface KeptAmounts {
+  originalAmount: number
+  discountAmount: number
+  /** Its delivery fee. */
+  serviceFee: number
+  finalAmount: number
+  pricedCart: string
+}
+
+export interface CartState {
+  cartItems: CartLine[]
+  orderMode: OrderMode
+  currentTable: CartTable | null
+  currentMember: CartMember | null
+  guestCount: number
+  /** Tenths: 10 is no order discount. */
+  discountRate: number
+  /** The order discount came with the member and goes with the member. */
+  memberDiscountApplied: boolean
+  wipeZeroAmount: number
+  isFreeOrder: boolean
+  selectedCoupon: MemberCoupon | null
+  additionalFees: FeeRecord[]
+  pointsDeductionEnabled: boolean
+  /** Drawn with the first dish, so that a saved cart that was sold since can be told. */
+  newOrderNo: string | null
+  /** The stored open order that this cart was taken back from. */
+  resumedOrderNo: string | null
+  resumedOrderId: Id | null
+  resumedUpdatedAt: string | null
+  resumedOrderStatus: string | null
+  keptAmounts: KeptAmounts | null
+}
+
+/** An open order on its way back into the cart. */
+export interface ResumedOrder {
+  orderNo: string
+  orderId: Id
+  updatedAt: string | null
+  orderStatus: string
+  /** The whole row: without it the room fee and the minimum spend would vanish. */
+  table: CartTable | null
+  member: CartMember | null
+  guestCount: number
+  /** Tenths. */
+  discountRate: number
+  wipeZero: number
+  items: CartLine[]
+  /** Only for an order from outside, whose price must not be calculated anew. */
+  storedAmounts?: Omit<KeptAmounts, 'pricedCart'> | null
+}
+
+/** A line without its stored order: neither printed nor served. */
+export function asNewLine(line: CartLine): CartLine {
+  const fresh = { ...line }
+  delete fresh.order_item_id
+  delete fresh.serving_status
+  delete fresh.kitchen_printed
+  return fresh
+}
+
+export const emptyCart = (): CartState => ({
+  cartItems: [],
+  orderMode: 'takeout',
+  currentTable: null,
+  currentMember: null,
+  guestCount: 1,
+  discountRate: 10,
+  memberDiscountApplied: false,
+  wipeZeroAmount: 0,
+  isFreeOrder: false,
+  selectedCoupon: null,
+  additionalFees: [],
+  pointsDeductionEnabled: false,
+  newOrderNo: null,
+  resumedOrderNo: null,
+  resumedOrderId: null,
+  resumedUpdatedAt: null,
+  resumedOrderStatus: null,
+  keptAmounts: null,
+})

@@ -1,0 +1,324 @@
+import { describe, expect, test } from 'vitest'
+import { migratedDatabase, queryRowsOf } from '@/testing/database'
+import type { Dish } from '@/ui/lib/menu/dishes'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { emptyCart, type CartState } from './cart'
+import {
+  forgetOrderOfLines,
+  keepServed,
+  newHistory,
+  recordLines,
+  redoLines,
+  undoLines,
+} from './cartHistory'
+import {
+  addDish,
+  addTempDish,
+  applyFullGift,
+  applyMember,
+  clearMember,
+  dishLine,
+  linesRemovedWith,
+  removeLines,
+  resetCart,
+  selectTable,
+  setQuantity,
+  switchOrderMode,
+} from './cartOperations'
+import { comboLines, refuseCombo, type ComboItem } from './comboLines'
+import { pricedCartKey } from './pricing'
+import { packCart, unpackCart } from './savedCart'
+
+const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }
+const line = (values: Partial<CartLine> = {}) => dishLine(dish, values)
+const cartWith = (values: Partial<CartState>): CartState => ({ ...emptyCart(), ...values })
+
+describe('adding a dish', () => {
+  const spicy = { selections: { 3: [31] }, finalPrice: 72, specText: '辣度: 特辣' }
+
+  test('joins its own line, by dish and specification', () => {
+    const cart = emptyCart()
+    for (const spec of [null, spicy, null, spicy]) addDish(cart, dish, spec)
+    expect(cart.cartItems).toMatchObject([
+      { price: 68, quantity: 2, spec_text: null },
+      { price: 72, quantity: 2, spec_selections: '{"3":[31]}' },
+    ])
+  })
+
+  test.each<[string, Partial<CartLine>]>([
+    ['that the kitchen already has', { order_item_id: 5 }],
+    ['that is a gift, or it would be free as well', { is_gift: 1 }],
+    ['that belongs to a combo', { combo_id: 2, combo_group_id: 'combo_1' }],
+    ['of the neighbouring id', { id: '9007199254740992' }],
+  ])('does not join a line %s', (_, values) => {
+    const cart = cartWith({ cartItems: [line(values)] })
+    addDish(cart, dish, null)
+    expect(cart.cartItems.map(({ quantity }) => quantity)).toEqual([1, 1])
+  })
+
+  test('a temporary dish never joins another', () => {
+    const cart = emptyCart()
+    const rice = { name: '加饭', price: 2, quantity: 3, remark: '' }
+    addTempDish(cart, rice)
+    addTempDish(cart, rice)
+    expect(cart.cartItems).toHaveLength(2)
+    expect(cart.cartItems[0]).toMatchObject({ id: 0, is_temp: true, quantity: 3 })
+  })
+})
+
+describe('combos', () => {
+  const item = (values: Partial<ComboItem> = {}): ComboItem => ({
+    dish_id: 1,
+    quantity: 1,
+    spec_selections: null,
+    name: '汉堡',
+    image: null,
+    category_id: 5,
+    status: 1,
+    stock: 1,
+    stock_enabled: 1,
+    ...values,
+  })
+  const combo = (price: number) => ({ id: 4, name: '双人餐', price, status: 1 })
+
+  test.each([
+    [100, [1, 2], [33.33, 33.33, 33.34]],
+    [10, [4], [2.5, 2.5, 2.5, 2.5]],
+    [8.7, [1, 1], [4.35, 4.35]],
+    [0.01, [2], [0, 0.01]],
+  ])('%d yuan are shared in whole fen', (price, quantities, shares) => {
+    const items = quantities.map((quantity) => item({ quantity }))
+    expect(comboLines(combo(price), items, 'combo_1').map((l) => l.price)).toEqual(shares)
+  })
+
+  test('the chosen items are shown with their groups', () => {
+    const chosen = JSON.stringify([
+      { group_name: '温度', item_name: '去冰' },
+      { group_name: '糖度', item_name: '半糖' },
+    ])
+    const [first] = comboLines(combo(10), [item({ spec_selections: chosen })], 'combo_1')
+    expect(first.spec_text).toBe('温度: 去冰; 糖度: 半糖')
+  })
+
+  const forbid = {
+    enabled: true,
+    stock_shortage_action: 'forbid' as const,
+    stock_warning_threshold: 10,
+  }
+  test.each<[string, ComboItem[], string | null]>([
+    ['nothing in it', [], '该套餐暂无菜品'],
+    [
+      'dishes that are sold out or gone',
+      [item({ status: 0 }), item({ dish_id: 8, name: null, status: null })],
+      '套餐内含已删除或已下架菜品（汉堡、菜品#8），无法加点，请先在套餐管理中调整',
+    ],
+    ['short of stock', [item({ quantity: 2 })], '套餐内菜品库存不足：汉堡（余 1，需 2）'],
+    ['stock not kept', [item({ quantity: 2, stock_enabled: 0 })], null],
+  ])('%s', (_, items, refusal) => {
+    expect(refuseCombo(items, forbid)).toBe(refusal)
+  })
+
+  test('a combo keeps its quantities and leaves the cart whole', () => {
+    const cart = cartWith({
+      cartItems: [...comboLines(combo(10), [item({ quantity: 3 })], 'combo_1'), line()],
+    })
+    for (const quantity of [0, 2]) {
+      expect(setQuantity(cart, cart.cartItems[0], quantity, true)).toMatch(
+        /^套餐菜品不可单独修改数量/,
+      )
+    }
+    removeLines(cart, linesRemovedWith(cart, cart.cartItems[1]))
+    expect(cart.cartItems).toEqual([line()])
+  })
+})
+
+test('less of a served dish needs the right to remove it', () => {
+  const served = line({ quantity: 2, serving_status: 1 })
+  const cart = cartWith({ cartItems: [served] })
+  expect(setQuantity(cart, served, 1, false)).toBe('删除已上菜的菜品需要店长及以上权限')
+  expect(setQuantity(cart, served, 0.1 + 0.2, true)).toBeNull()
+  expect(served.quantity).toBe(0.3)
+})
+
+test('more of a dish that the kitchen has is a new line, a new weight is not', () => {
+  const printed = { order_item_id: 5, kitchen_printed: 1, serving_status: 0, discount_rate: 9 }
+  const cart = cartWith({ cartItems: [line(printed), line({ ...printed, is_weight: 1 })] })
+  const [noodles, fish] = cart.cartItems
+  for (let tap = 0; tap < 2; tap++) setQuantity(cart, noodles, noodles.quantity + 1, false)
+  setQuantity(cart, fish, 1.2, false)
+  expect(cart.cartItems).toEqual([
+    line(printed),
+    line({ ...printed, is_weight: 1, quantity: 1.2 }),
+    line({ quantity: 2, discount_rate: 9 }),
+  ])
+})
+
+describe('members', () => {
+  const gold = { id: 1, name: '王芳', level_name: '金卡', discount: 0.88 }
+
+  test.each([
+    ['a level rate', {}, gold, 8.8, '已选择会员: 王芳（金卡 8.8折）'],
+    [
+      'a rate set by hand stays',
+      { discountRate: 9 },
+      gold,
+      9,
+      '已选择会员: 王芳（等级 8.8 折未覆盖当前手工折扣）',
+    ],
+    [
+      'a birthday outdoes it',
+      { discountRate: 9 },
+      { ...gold, isBirthdayMonth: true },
+      8.8,
+      '祝您生日快乐！',
+    ],
+    [
+      'the rate of the member before goes first',
+      { discountRate: 8.8, memberDiscountApplied: true },
+      { id: 2, name: '李雷', discount: null },
+      10,
+      '已选择会员: 李雷',
+    ],
+  ])('%s', (_, state, member, rate, notice) => {
+    const cart = cartWith(state)
+    expect(applyMember(cart, member)).toBe(notice)
+    expect(cart.discountRate).toBe(rate)
+  })
+
+  test('leaving takes the member’s rate and coupon along, not a rate set by hand', () => {
+    const coupon = {
+      id: 1,
+      coupon_id: 1,
+      name: '代金券',
+      type: 'cash',
+      discount_value: 5,
+      condition_amount: 0,
+      stackable: 0,
+    }
+    const cart = emptyCart()
+    applyMember(cart, gold)
+    cart.selectedCoupon = coupon
+    clearMember(cart)
+    expect(cart).toEqual(emptyCart())
+    cart.discountRate = 9
+    applyMember(cart, gold)
+    clearMember(cart)
+    expect(cart.discountRate).toBe(9)
+  })
+})
+
+test('table, mode and guests follow each other', () => {
+  const cart = cartWith({ guestCount: 6 })
+  const table = { id: 1, number: '8', capacity: 4 }
+  expect(selectTable(cart, table)).toBe('已选择8号台')
+  expect(cart).toMatchObject({ guestCount: 4, orderMode: 'dine_in' })
+  switchOrderMode(cart, 'takeout')
+  expect(cart.currentTable).toBeNull()
+})
+
+test('the next order keeps table, member, guests and mode, and nothing else', () => {
+  const stays = {
+    currentTable: { id: 1, number: '8' },
+    currentMember: { id: 1, name: '王芳' },
+    guestCount: 3,
+    orderMode: 'dine_in' as const,
+  }
+  const cart = cartWith({
+    ...stays,
+    cartItems: [line()],
+    discountRate: 8,
+    isFreeOrder: true,
+    resumedOrderNo: 'A1',
+    resumedOrderStatus: 'confirmed',
+  })
+  resetCart(cart)
+  expect(cart).toEqual({ ...emptyCart(), ...stays })
+})
+
+describe('undo', () => {
+  const withQuantity = (quantity: number) => [line({ quantity })]
+
+  test('keeps fifty states; an edit after an undo drops what redo had', () => {
+    const history = newHistory()
+    for (let quantity = 1; quantity <= 60; quantity++) recordLines(history, withQuantity(quantity))
+    let steps = 0
+    let lines = undoLines(history)
+    while (lines) {
+      steps++
+      // The page records its reaction to every undo, which must not cut the way forward.
+      recordLines(history, lines)
+      lines = undoLines(history)
+    }
+    expect(steps).toBe(49)
+    expect(redoLines(history)).toEqual(withQuantity(12))
+    recordLines(history, withQuantity(99))
+    expect(redoLines(history)).toBeNull()
+  })
+
+  test('a served dish stays served, until its order is left', () => {
+    const stored = line({ order_item_id: 5, serving_status: 0, kitchen_printed: 1 })
+    const history = newHistory([stored])
+    recordLines(history, [stored, line()])
+    keepServed(history, 5)
+    expect(undoLines(history)).toEqual([{ ...stored, serving_status: 1 }])
+    forgetOrderOfLines(history)
+    expect(redoLines(history)).toEqual([line(), line()])
+  })
+})
+
+describe('the saved cart', () => {
+  const hour = 3_600_000
+  const cart = cartWith({
+    cartItems: [line()],
+    discountRate: 9,
+    memberDiscountApplied: true,
+    resumedOrderNo: 'A1',
+    resumedOrderStatus: 'confirmed',
+  })
+
+  test('comes back within a day, its rate counting as set by hand', () => {
+    const text = packCart(cart, 0)
+    expect(unpackCart(text, 23 * hour)).toEqual({ ...cart, memberDiscountApplied: false })
+    expect(unpackCart(text, 25 * hour)).toBeNull()
+  })
+
+  test.each(['', '{', 'null', '{"cartItems":[]}', '{"timestamp":1}'])('%s is none', (text) => {
+    expect(unpackCart(text, 2)).toBeNull()
+  })
+})
+
+test('a full gift brings its dish, makes way for another, and goes with the last match', async () => {
+  const db = migratedDatabase()
+  db.exec(`INSERT INTO dishes (id, name, price) VALUES (901, '可乐', 6), (902, '酸梅汤', 9)`)
+  const activity = (id: number, dishId: number) => ({
+    id,
+    name: `活动${id}`,
+    condition_amount: 100,
+    gift_type: 'dish',
+    gift_value: JSON.stringify({ dish_id: dishId }),
+    gift_quantity: 1,
+    limit_per_order: 2,
+    scope_type: 'all',
+    scope_ids: '[]',
+    member_only: 0,
+  })
+  const paid = dishLine({ id: 1, name: '酸菜鱼', price: 250 })
+  const cart = { ...emptyCart(), cartItems: [paid] }
+  const apply = (matched: ReturnType<typeof activity> | null, stillMatched = true) =>
+    applyFullGift(queryRowsOf(db), cart, matched, 250, () => stillMatched)
+
+  expect(await apply(activity(1, 901))).toBe('满赠活动：赠送 可乐 x2')
+  expect(await apply(activity(1, 901))).toBeNull()
+  expect(cart.cartItems).toHaveLength(2)
+  await apply(activity(2, 902))
+  expect(cart.cartItems[1]).toMatchObject({ name: '酸梅汤', price: 0, is_gift: 1 })
+  await apply(null)
+  await apply(activity(1, 901), false)
+  expect(cart.cartItems).toEqual([paid])
+
+  await apply(activity(1, 901))
+  const sold = { originalAmount: 250, discountAmount: 0, serviceFee: 0, finalAmount: 250 }
+  cart.keptAmounts = { ...sold, pricedCart: pricedCartKey(cart) }
+  await apply(null)
+  expect(cart.cartItems).toHaveLength(2)
+})

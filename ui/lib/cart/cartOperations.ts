@@ -1,0 +1,261 @@
+import { sameId, type Id } from '@/common/id'
+import { parseJson } from '@/common/json'
+import { roundQuantity, roundTo } from '@/common/money'
+import type { QueryRows } from '@/common/sql'
+import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
+import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
+import type { CartMember } from '@/ui/lib/members/members'
+import type { Dish } from '@/ui/lib/menu/dishes'
+import type { SpecData } from '@/ui/lib/menu/specs'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import {
+  computeAdditionalFees,
+  computeOrderAdditionalFees,
+  type FeeRecord,
+} from '@/ui/lib/orders/fees'
+import type { CartTable } from '@/ui/lib/tables/table'
+import { asNewLine, emptyCart, type CartState, type OrderMode } from './cart'
+import { hasKeptPrice } from './pricing'
+
+const birthdayRate = 8.8
+
+export const dishLine = (
+  dish: Pick<Dish, 'id' | 'name' | 'price'> & Partial<Dish>,
+  values: Partial<CartLine> = {},
+): CartLine => ({
+  id: dish.id,
+  name: dish.name,
+  image: dish.image ?? '',
+  price: Number(dish.price),
+  quantity: 1,
+  is_gift: 0,
+  is_temp: 0,
+  discount_rate: 10,
+  remark: '',
+  spec_text: null,
+  spec_selections: null,
+  category_id: dish.category_id ?? null,
+  is_weight: dish.is_weight ? 1 : 0,
+  unit: dish.unit || '份',
+  combo_id: null,
+  combo_group_id: null,
+  combo_name: null,
+  combo_allow_marketing: null,
+  full_gift_activity_id: null,
+  ...values,
+})
+
+/**
+ * The line that more of a dish joins. Gifts stay apart, or what is added would be free with them,
+ * and so do the lines of a stored order, which the kitchen already has.
+ */
+export const findLineToJoin = (
+  lines: CartLine[],
+  dishId: Id,
+  specText: string | null,
+): CartLine | undefined =>
+  lines.find(
+    (line) =>
+      sameId(line.id, dishId) &&
+      (line.spec_text || null) === (specText || null) &&
+      line.order_item_id == null &&
+      line.combo_id == null &&
+      !line.is_gift,
+  )
+
+export function addDish(cart: CartState, dish: Dish, spec: SpecData | null) {
+  const line = findLineToJoin(cart.cartItems, dish.id, spec?.specText ?? null)
+  if (line) {
+    line.quantity = roundQuantity(line.quantity + 1)
+    return
+  }
+  cart.cartItems.push(
+    dishLine(
+      dish,
+      spec
+        ? {
+            price: spec.finalPrice,
+            spec_text: spec.specText,
+            spec_selections: JSON.stringify(spec.selections),
+          }
+        : {},
+    ),
+  )
+}
+
+export function addTempDish(
+  cart: CartState,
+  { name, price, quantity, remark }: Pick<CartLine, 'name' | 'price' | 'quantity' | 'remark'>,
+) {
+  const values = { quantity, remark, is_temp: true, is_gift: false }
+  cart.cartItems.push(dishLine({ id: 0, name, price }, values))
+}
+
+export const needsServedRight = '删除已上菜的菜品需要店长及以上权限'
+
+/** The kitchen would never hear of more on a line that it has, so that becomes a line of its own. */
+function orderMore(cart: CartState, line: CartLine, quantity: number) {
+  const earlier = line.is_gift ? undefined : findLineToJoin(cart.cartItems, line.id, line.spec_text)
+  const isSame =
+    earlier?.name === line.name &&
+    earlier.price === line.price &&
+    earlier.discount_rate === line.discount_rate
+  if (isSame) earlier.quantity = roundQuantity(earlier.quantity + quantity)
+  else cart.cartItems.push({ ...asNewLine(line), quantity })
+}
+
+/** Sets a line's quantity, or says why not. Less of a served dish is as grave as removing it. */
+export function setQuantity(
+  cart: CartState,
+  line: CartLine,
+  quantity: number,
+  mayDeleteServed: boolean,
+): string | null {
+  if (line.combo_group_id) return '套餐菜品不可单独修改数量，如需调整请整组移除后重新加点'
+  if (!(quantity > 0)) return null
+  if (line.serving_status === 1 && quantity < line.quantity && !mayDeleteServed) {
+    return needsServedRight
+  }
+  const isUnderWay = !!line.kitchen_printed || line.serving_status === 1
+  // A new weight is no second portion.
+  if (isUnderWay && !line.is_weight && quantity > line.quantity) {
+    orderMore(cart, line, quantity - line.quantity)
+  } else {
+    line.quantity = roundQuantity(quantity)
+  }
+  return null
+}
+
+/** The lines that go together: a combo is only removed whole. */
+export const linesRemovedWith = (cart: CartState, line: CartLine): CartLine[] =>
+  line.combo_group_id
+    ? cart.cartItems.filter(({ combo_group_id }) => combo_group_id === line.combo_group_id)
+    : [line]
+
+export function removeLines(cart: CartState, lines: CartLine[]) {
+  for (const line of lines) {
+    const index = cart.cartItems.indexOf(line)
+    if (index >= 0) cart.cartItems.splice(index, 1)
+  }
+}
+
+/** Takes back what came with the member; a rate set by hand stays. */
+export function clearMember(cart: CartState) {
+  cart.currentMember = null
+  cart.selectedCoupon = null
+  cart.pointsDeductionEnabled = false
+  if (cart.memberDiscountApplied) {
+    cart.discountRate = 10
+    cart.memberDiscountApplied = false
+  }
+}
+
+/** Puts a member on the order with the discount that is due, and says what happened. */
+export function applyMember(cart: CartState, member: CartMember): string {
+  clearMember(cart)
+  cart.currentMember = member
+  if (member.isBirthdayMonth) {
+    cart.discountRate = birthdayRate
+    cart.memberDiscountApplied = true
+    return '祝您生日快乐！'
+  }
+  const discount = Number(member.discount)
+  if (!(discount > 0 && discount < 1)) return `已选择会员: ${member.name}`
+  const rate = Math.round(discount * 100) / 10
+  if (cart.discountRate !== 10) {
+    return `已选择会员: ${member.name}（等级 ${rate} 折未覆盖当前手工折扣）`
+  }
+  cart.discountRate = rate
+  cart.memberDiscountApplied = true
+  return `已选择会员: ${member.name}（${member.level_name || '会员'} ${rate}折）`
+}
+
+/** An order at a table is eaten there, which decides its fees. */
+export function selectTable(cart: CartState, table: CartTable): string {
+  cart.currentTable = table
+  cart.orderMode = 'dine_in'
+  if (table.capacity && cart.guestCount > table.capacity) cart.guestCount = table.capacity
+  return `已选择${table.number}号台`
+}
+
+export function switchOrderMode(cart: CartState, mode: OrderMode): string {
+  if (mode === 'takeout') cart.currentTable = null
+  cart.orderMode = mode
+  return mode === 'dine_in' ? '已切换为堂食模式' : '已切换为外带模式'
+}
+
+/** Empties the cart for the next order; table, member, guests and mode stay. */
+export function resetCart(cart: CartState) {
+  const { currentTable, currentMember, guestCount, orderMode } = cart
+  Object.assign(cart, emptyCart(), { currentTable, currentMember, guestCount, orderMode })
+}
+
+/**
+ * The fees of the cart as it stands; those of a stored order keep the rates they were placed with.
+ * A combo is sold without any, and the price of an order from outside stands without them.
+ */
+export async function computeCartFees(
+  query: QueryRows,
+  cart: CartState,
+  originalAmount: number,
+): Promise<FeeRecord[]> {
+  const { cartItems: lines } = cart
+  if (!lines.length || lines.some((line) => line.combo_id != null) || hasKeptPrice(cart)) return []
+  const basis = {
+    subtotal: originalAmount,
+    orderType: cart.orderMode,
+    peopleCount: cart.guestCount || 1,
+  }
+  const stored = cart.resumedOrderNo
+    ? await computeOrderAdditionalFees(query, { ...basis, orderNo: cart.resumedOrderNo })
+    : []
+  // An order stored with a combo has none, and may since hold other dishes.
+  return stored.length ? stored : computeAdditionalFees(query, basis)
+}
+
+/**
+ * Puts the gift of the matched full-gift activity into the cart in place of an earlier one, and
+ * says so. `isStillMatched` is asked after the dish was read, since the cart may have changed.
+ */
+export async function applyFullGift(
+  query: QueryRows,
+  cart: CartState,
+  activity: FullGiftActivity | null,
+  eligibleAmount: number,
+  isStillMatched: () => boolean,
+): Promise<string | null> {
+  // An order from outside was sold with its gifts. Taking one away would have it priced and matched
+  // anew, which brings the gift back, without end.
+  if (hasKeptPrice(cart)) return null
+  if (activity && cart.cartItems.some((l) => sameId(l.full_gift_activity_id, activity.id))) {
+    return null
+  }
+  const earlier = cart.cartItems.find((line) => line.full_gift_activity_id != null)
+  if (earlier) removeLines(cart, [earlier])
+  if (!activity) return null
+  if (activity.gift_type !== 'dish') {
+    return `满赠活动：${activity.name}，赠${getFullGiftDescription(activity)}`
+  }
+
+  const gift = parseJson(activity.gift_value ?? '') as { dish_id?: Id } | null | undefined
+  const reply = await query<Dish>(
+    'SELECT id, name, price, image, category_id FROM dishes WHERE id = ?',
+    [gift?.dish_id ?? null],
+  )
+  if (!reply.success) console.error('读取满赠菜品失败:', reply.error)
+  const dish = reply.data?.[0]
+  if (!dish || !isStillMatched()) return null
+  const times = Math.floor(roundTo(eligibleAmount / (Number(activity.condition_amount) || 1), 6))
+  const quantity =
+    (activity.gift_quantity || 1) * Math.min(Math.max(1, times), activity.limit_per_order || 1)
+  cart.cartItems.push(
+    dishLine(dish, {
+      price: 0,
+      quantity,
+      is_gift: 1,
+      remark: `满赠活动: ${activity.name}`,
+      full_gift_activity_id: activity.id,
+    }),
+  )
+  return `满赠活动：赠送 ${dish.name} x${quantity}`
+}

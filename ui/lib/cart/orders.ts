@@ -1,0 +1,190 @@
+import type { Id } from '@/common/id'
+import { roundTo, toFen, toYuan } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import { orderDiscountFen } from '@/ui/lib/orders/orderAmounts'
+import {
+  deleteLiveLines,
+  insertOrderLine,
+  takenMessage,
+  toStoredRate,
+  writeOrderFees,
+} from '@/ui/lib/orders/orderRows'
+import {
+  insertInto,
+  isOpenSql,
+  presentMemberId,
+  updateRows,
+  type SqlExpression,
+  type SqlRow,
+} from '@/ui/lib/sql'
+import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
+import { emptyCart, type CartState, type ResumedOrder } from './cart'
+import {
+  hasKeptPrice,
+  priceCart,
+  pricedCartKey,
+  type CartPrice,
+  type PricingRules,
+} from './pricing'
+
+/** Why the cart can't be placed or paid yet, or null. */
+export function findMissingChoice(cart: CartState): string | null {
+  if (!cart.cartItems.length) return '点菜单为空'
+  return cart.orderMode === 'dine_in' && !cart.currentTable ? '请先选择桌台' : null
+}
+
+/** Only the checkout takes a coupon or points, so that none is reduced and kept, or used twice. */
+const withoutCheckoutReductions = (cart: CartState): CartState => ({
+  ...cart,
+  selectedCoupon: null,
+  pointsDeductionEnabled: false,
+})
+
+/** Told after placing or holding a cart that had one of them chosen. */
+export const postponedReductionNotice = (cart: CartState): string | null =>
+  cart.selectedCoupon || cart.pointsDeductionEnabled
+    ? '优惠券和积分抵扣在结账时使用，请在结账前重新选择'
+    : null
+
+export interface StoredCart {
+  cart: CartState
+  rules: PricingRules
+  /** The number of the order taken back, or a new one. */
+  orderNo: string
+  /** Local time text. */
+  now: string
+  operatorId: Id | null
+}
+
+/**
+ * The reduction that an order stores: that of its rate, since promotions have rows of their own. An
+ * order from outside keeps the plain amount with which it came.
+ */
+export const storedDiscount = (cart: CartState, price: CartPrice): number =>
+  hasKeptPrice(cart)
+    ? price.discountAmount
+    : toYuan(
+        orderDiscountFen(toFen(price.marketingEligibleAmount), toStoredRate(cart.discountRate)),
+      )
+
+function orderColumns(order: StoredCart, status: string): SqlRow {
+  const cart = withoutCheckoutReductions(order.cart)
+  const price = priceCart(cart, order.rules)
+  return {
+    table_id: cart.currentTable?.id ?? null,
+    member_id: presentMemberId(cart.currentMember?.id),
+    guest_count: cart.guestCount,
+    original_amount: roundTo(price.originalAmount),
+    discount_rate: toStoredRate(cart.discountRate),
+    discount_amount: storedDiscount(cart, price),
+    service_fee: roundTo(price.serviceFeeAmount),
+    wipe_zero_amount: roundTo(cart.wipeZeroAmount),
+    final_amount: roundTo(price.finalAmount),
+    status,
+    order_time: order.now,
+    updated_at: order.now,
+  }
+}
+
+/** The open order as the cart took it: changed elsewhere since, it must be left alone. */
+const asTaken = ({ resumedOrderNo, resumedUpdatedAt: known }: CartState) => ({
+  sql: `order_no = ? AND ${isOpenSql} AND (? IS NULL OR updated_at = ?)`,
+  params: [resumedOrderNo, known, known],
+})
+
+function storeOrder(order: StoredCart, status: string, changedMessage: string): GuardedStatement[] {
+  const { cart, orderNo, operatorId } = order
+  const columns = orderColumns(order, status)
+  const linesAndFees = [
+    ...cart.cartItems.map((line) => insertOrderLine(orderNo, line)),
+    ...writeOrderFees(orderNo, cart.cartItems, cart.additionalFees),
+  ]
+  if (!cart.resumedOrderNo) {
+    return [
+      insertInto('orders', {
+        order_no: orderNo,
+        ...columns,
+        operator_id: operatorId,
+        employee_id: operatorId,
+      }),
+      ...linesAndFees,
+    ]
+  }
+  return [
+    releaseTableOfOrder(orderNo, cart.currentTable?.id),
+    {
+      ...updateRows('orders', columns, asTaken(cart)),
+      minChanges: 1,
+      errorMessage: changedMessage,
+    },
+    deleteLiveLines(orderNo),
+    ...linesAndFees,
+  ]
+}
+
+export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
+  ...storeOrder(order, 'confirmed', takenMessage),
+  ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
+]
+
+export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
+  storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表')
+
+/** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */
+export const clearedTooLateMessage = '订单状态已变化（可能已结账），无法清空'
+
+const deleteOrder = (
+  orderNo: string,
+  condition: SqlExpression,
+  errorMessage: string,
+): GuardedStatement[] => [
+  releaseTableOfOrder(orderNo),
+  {
+    sql: `DELETE FROM orders WHERE ${condition.sql}`,
+    params: condition.params,
+    minChanges: 1,
+    errorMessage,
+  },
+  { sql: 'DELETE FROM order_items WHERE order_no = ?', params: [orderNo] },
+]
+
+export const clearOrderStatements = (orderNo: string, cart: CartState): GuardedStatement[] =>
+  deleteOrder(orderNo, asTaken(cart), clearedTooLateMessage)
+
+/** An order that was placed and then held still has its table, which must not stay taken. */
+export const deleteHeldOrderStatements = (orderNo: string): GuardedStatement[] =>
+  deleteOrder(
+    orderNo,
+    { sql: `order_no = ? AND status = 'pending'`, params: [orderNo] },
+    '订单已下单或已在其他窗口被处理',
+  )
+
+/** What the kitchen is told when an order that it knows is cleared. */
+export const clearedOrderNotice = (cart: CartState) => ({
+  title: '删单通知',
+  lines: [
+    `桌台 ${cart.currentTable?.number ?? '外带'} 的订单已清空取消`,
+    `订单号：${cart.resumedOrderNo}`,
+    '如有已打印的厨房单请作废',
+  ],
+})
+
+/** Binds the cart to an open order. What belonged to the guest before goes. */
+export function resumeOrder(cart: CartState, order: ResumedOrder): void {
+  Object.assign(cart, emptyCart(), {
+    cartItems: order.items,
+    orderMode: order.table ? 'dine_in' : cart.orderMode,
+    currentTable: order.table,
+    currentMember: order.member,
+    guestCount: order.guestCount || 1,
+    discountRate: order.discountRate,
+    wipeZeroAmount: order.wipeZero,
+    resumedOrderNo: order.orderNo,
+    resumedOrderId: order.orderId,
+    resumedUpdatedAt: order.updatedAt ?? null,
+    resumedOrderStatus: order.orderStatus,
+  })
+  if (order.storedAmounts) {
+    cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
+  }
+}

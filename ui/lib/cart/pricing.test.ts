@@ -1,0 +1,423 @@
+import { describe, expect, test } from 'vitest'
+import {
+  noPromotions,
+  type FullGiftActivity,
+  type FullReduceActivity,
+  type MemberCoupon,
+  type MemberDayActivity,
+  type SecondHalfActivity,
+  type TimeDiscount,
+} from '@/ui/lib/marketing/promotions'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { emptyCart, type CartState } from './cart'
+import {
+  computeCouponBlockReasons,
+  meetsCouponThreshold,
+  priceCart,
+  pricedCartKey,
+  type PricingRules,
+} from './pricing'
+
+const sunday = new Date(2026, 2, 1, 12)
+const monday = new Date(2026, 2, 2, 12)
+
+const line = (values: Partial<CartLine>): CartLine => ({
+  id: 1,
+  name: '宫保鸡丁',
+  image: '',
+  price: 100,
+  quantity: 1,
+  is_gift: 0,
+  is_temp: 0,
+  discount_rate: 10,
+  remark: '',
+  spec_text: null,
+  spec_selections: null,
+  category_id: 5,
+  is_weight: 0,
+  unit: '份',
+  combo_id: null,
+  combo_group_id: null,
+  combo_name: null,
+  combo_allow_marketing: null,
+  full_gift_activity_id: null,
+  ...values,
+})
+
+const reduction = (values: Partial<FullReduceActivity>): FullReduceActivity => ({
+  id: 1,
+  name: '满减',
+  condition_amount: 100,
+  reduce_amount: 10,
+  dish_ids: '[]',
+  stackable: 0,
+  ...values,
+})
+
+const coupon = (values: Partial<MemberCoupon>): MemberCoupon => ({
+  id: 31,
+  coupon_id: 3,
+  name: '代金券',
+  type: 'cash',
+  discount_value: 10,
+  condition_amount: 0,
+  stackable: 0,
+  ...values,
+})
+
+const timeDiscount = (values: Partial<TimeDiscount>): TimeDiscount => ({
+  id: 1,
+  name: '午市',
+  discount_rate: 0.8,
+  weekdays: '[]',
+  scope_type: 'all',
+  scope_ids: '[]',
+  member_only: 0,
+  member_levels: '[]',
+  ...values,
+})
+
+const secondHalf = (values: Partial<SecondHalfActivity>): SecondHalfActivity => ({
+  id: 1,
+  name: '第二份半价',
+  dish_ids: '[]',
+  category_ids: '[5]',
+  discount_rate: 0.5,
+  member_only: 0,
+  ...values,
+})
+
+const memberDay = (values: Partial<MemberDayActivity>): MemberDayActivity => ({
+  id: 1,
+  name: '周日会员日',
+  day_type: 'weekly',
+  day_value: '0',
+  discount_type: 'rate',
+  discount_value: 0.9,
+  scope_type: 'all',
+  scope_ids: '[]',
+  member_levels: '[]',
+  ...values,
+})
+
+const fullGift = (values: Partial<FullGiftActivity>): FullGiftActivity => ({
+  id: 1,
+  name: '满百赠',
+  condition_amount: 100,
+  gift_type: 'dish',
+  gift_value: '{"dish_name":"可乐"}',
+  gift_quantity: 2,
+  scope_type: 'all',
+  scope_ids: '[]',
+  member_only: 0,
+  ...values,
+})
+
+const member = { id: 9, name: '王芳', level_id: 2, points: 250 }
+
+const price = (cart: Partial<CartState>, rules: Partial<PricingRules> = {}, today: Date = monday) =>
+  priceCart(
+    { ...emptyCart(), ...cart },
+    { ...noPromotions(), pointsDeductionConfig: { enabled: true, ratio: 100 }, ...rules },
+    today,
+  )
+
+const shares = (result: ReturnType<typeof price>) =>
+  result.activityAttribution.map((share) => [
+    share.activity_type,
+    share.discount_amount,
+    ...(share.detail ? [share.detail] : []),
+  ])
+
+describe('time discounts', () => {
+  test.each<[string, Partial<TimeDiscount>, Date, number]>([
+    ['any day', {}, monday, 20],
+    ['a weekday list that leaves the day out', { weekdays: '[1,2,3,4,5]' }, sunday, 0],
+    ['Sunday as 0', { weekdays: '[0]' }, sunday, 20],
+    ['Sunday as 7', { weekdays: '[7]' }, sunday, 20],
+    ['7 is no Monday', { weekdays: '[7]' }, monday, 0],
+    ['members only, none chosen', { member_only: 1 }, monday, 0],
+    ['a level, no member chosen', { member_levels: '[2]' }, monday, 0],
+    ['unreadable weekdays restrict nothing', { weekdays: '[1,' }, monday, 20],
+    ['unreadable scope skips', { scope_type: 'dish', scope_ids: '[1,' }, monday, 0],
+    ['another category', { scope_type: 'category', scope_ids: '[6]' }, monday, 0],
+    ['no price at all is no discount', { discount_rate: 0 }, monday, 0],
+  ])('%s', (_, activity, day, amount) => {
+    const rules = { timeDiscounts: [timeDiscount(activity)] }
+    expect(price({ cartItems: [line({})] }, rules, day).timeDiscountAmount).toBeCloseTo(amount, 9)
+  })
+
+  test('an id above 2^53 finds its own dish and not its neighbour', () => {
+    const rules = {
+      timeDiscounts: [timeDiscount({ scope_type: 'dish', scope_ids: '[9007199254740993]' })],
+    }
+    const amount = (id: string) => price({ cartItems: [line({ id })] }, rules).timeDiscountAmount
+    expect([amount('9007199254740993'), amount('9007199254740992')]).toEqual([20, 0])
+  })
+})
+
+test('a line with its own discount is out of time discounts and member days, not of second items', () => {
+  const result = price(
+    { cartItems: [line({ discount_rate: 9, quantity: 2 })], currentMember: member },
+    {
+      timeDiscounts: [timeDiscount({})],
+      memberDayActivities: [memberDay({})],
+      secondHalfActivities: [secondHalf({})],
+    },
+  )
+  expect(result).toMatchObject({
+    originalAmount: 180,
+    timeDiscountAmount: 0,
+    memberDayDiscountAmount: 0,
+    secondHalfDiscountAmount: 45,
+  })
+})
+
+test.each<[string, Partial<CartLine>[], number]>([
+  ['three units make one pair', [{ quantity: 3 }], 50],
+  ['the cheapest units are reduced', [{ quantity: 1 }, { price: 60, quantity: 2 }], 30],
+  ['two dishes make no pair', [{ id: 1 }, { id: 2 }], 0],
+  ['weighed units count whole', [{ quantity: 2.6 }], 50],
+])('second item: %s', (_, lines, amount) => {
+  const result = price({ cartItems: lines.map(line) }, { secondHalfActivities: [secondHalf({})] })
+  expect(result.secondHalfDiscountAmount).toBe(amount)
+})
+
+test('a member day takes a fixed amount once, and only with a member of its level', () => {
+  const rules = {
+    memberDayActivities: [
+      memberDay({ discount_type: 'amount', discount_value: 5, member_levels: '[2]' }),
+    ],
+  }
+  const cartItems = [line({}), line({ id: 2 })]
+  expect(price({ cartItems, currentMember: member }, rules).discountAmount).toBe(5)
+  const other = { ...member, level_id: 3 }
+  expect(price({ cartItems, currentMember: other }, rules).discountAmount).toBe(0)
+  expect(price({ cartItems }, rules).discountAmount).toBe(0)
+})
+
+test.each<[string, number, Partial<FullReduceActivity>[], number]>([
+  [
+    'a stackable one lets the next follow on the rest',
+    350,
+    [{ condition_amount: 300, reduce_amount: 30, stackable: 1 }, {}],
+    40,
+  ],
+  [
+    'a threshold that is not met is passed over',
+    250,
+    [{ condition_amount: 300, reduce_amount: 30, stackable: 0 }, {}],
+    10,
+  ],
+  [
+    'one that does not stack ends the row',
+    350,
+    [{ condition_amount: 300, reduce_amount: 30 }, { stackable: 1 }],
+    30,
+  ],
+  ['a dish that is not there', 350, [{ dish_ids: '[77]' }], 0],
+])('full reductions: %s', (_, amount, activities, total) => {
+  const result = price(
+    { cartItems: [line({ price: amount })] },
+    { fullReduceActivities: activities.map(reduction) },
+  )
+  expect(result.fullReduceTotalAmount).toBe(total)
+})
+
+test('the dust of binary fractions decides neither a threshold nor a tie', () => {
+  const dusty = [30.4, 38.3, 31.3].map((price, id) => line({ id, price }))
+  expect(dusty.reduce((sum, { price }) => sum + price, 0)).toBeLessThan(100)
+  const met = price({ cartItems: dusty }, { fullReduceActivities: [reduction({})] })
+  expect(met.fullReduceTotalAmount).toBe(10)
+  expect(meetsCouponThreshold(coupon({ condition_amount: 100 }), met.originalAmount)).toBe(true)
+
+  const tie = price({
+    cartItems: [line({})],
+    discountRate: 9,
+    currentMember: member,
+    selectedCoupon: coupon({}),
+  })
+  expect(tie.discountAmount).toBe(10)
+  expect(shares(tie)).toEqual([['coupon', 0, '与整单折扣互斥未生效（券已核销）']])
+  expect(price({ cartItems: [line({})], discountRate: 8.8 }).finalAmount).toBe(88)
+})
+
+describe('what stacks', () => {
+  const cartItems = [line({ price: 200 })]
+  const both = (reductionStacks: number, couponStacks: number, discountRate = 10) =>
+    price(
+      {
+        cartItems,
+        discountRate,
+        currentMember: member,
+        selectedCoupon: coupon({ discount_value: 15, stackable: couponStacks }),
+      },
+      { fullReduceActivities: [reduction({ reduce_amount: 20, stackable: reductionStacks })] },
+    )
+
+  test.each([
+    ['both: they add up', 1, 1, 10, 35],
+    ['one of them: the larger counts', 1, 0, 10, 20],
+    ['neither, and the order discount is larger', 0, 0, 8, 40],
+    ['the losing coupon lets the order discount stack', 0, 1, 8, 60],
+    ['both, with an order discount', 1, 1, 8, 75],
+  ])('%s', (_, reductionStacks, couponStacks, rate, amount) => {
+    expect(both(reductionStacks, couponStacks, rate).discountAmount).toBeCloseTo(amount, 9)
+  })
+
+  test('without reduction and coupon the order discount never stacks', () => {
+    const rules = { timeDiscounts: [timeDiscount({})] }
+    expect(price({ cartItems, discountRate: 9 }, rules).discountAmount).toBeCloseTo(40, 9)
+  })
+})
+
+test('a reduction that wins a tie leaves the coupon used and without effect', () => {
+  const rules = { fullReduceActivities: [reduction({ reduce_amount: 20 })] }
+  const used = coupon({ discount_value: 20 })
+  const result = price(
+    { cartItems: [line({})], currentMember: member, selectedCoupon: used },
+    rules,
+  )
+  expect(result.marketingDiscountAmount).toBe(20)
+  expect(shares(result)).toEqual([
+    ['fullreduce', 20],
+    ['coupon', 0, '与满减互斥未生效（券已核销）'],
+  ])
+  const reasons = (orderDiscountRate: number) =>
+    computeCouponBlockReasons({
+      coupons: [used, coupon({ id: 32, discount_value: 30, stackable: 1 })],
+      eligibleAmount: 100,
+      matchedFullReduce: result.matchedFullReduce,
+      fullReduceTotalAmount: 20,
+      orderDiscountRate,
+    })
+  expect(reasons(10)).toEqual({ 31: '与满减活动互斥且优惠更低，选中不生效' })
+  expect(reasons(8)).toEqual({
+    31: '与满减活动互斥且优惠更低；与整单折扣互斥且优惠更低，选中不生效',
+  })
+})
+
+test('discounts end at the original amount, and their shares add up to it to the fen', () => {
+  const result = price(
+    {
+      cartItems: [line({ price: 10.01, quantity: 2 })],
+      currentMember: member,
+      selectedCoupon: coupon({ discount_value: 33.33, stackable: 1 }),
+    },
+    {
+      timeDiscounts: [timeDiscount({ discount_rate: 0.3 })],
+      secondHalfActivities: [secondHalf({})],
+      fullReduceActivities: [reduction({ condition_amount: 20, reduce_amount: 7, stackable: 1 })],
+      fullGiftActivities: [fullGift({ condition_amount: 20 })],
+    },
+  )
+  expect(result.discountAmount).toBe(20.02)
+  expect(result.finalAmount).toBe(0)
+  const fen = result.activityAttribution.map((share) => Math.round(share.discount_amount * 100))
+  expect(fen.reduce((sum, share) => sum + share, 0)).toBe(2002)
+  expect(shares(result).map(([type]) => type)).toEqual([
+    'timediscount',
+    'secondhalf',
+    'fullreduce',
+    'coupon',
+    'fullgift',
+  ])
+  expect(shares(result).at(-1)).toEqual(['fullgift', 0, '赠品：可乐 x2'])
+})
+
+test('a combo that keeps out of promotions is sold at its price, without fees', () => {
+  const room = { id: 1, number: '8', type: '包间', service_fee_enabled: 1, service_fee: 30 }
+  const result = price(
+    {
+      cartItems: [line({ combo_id: 4, combo_allow_marketing: 0 })],
+      discountRate: 5,
+      currentTable: room,
+      additionalFees: [
+        {
+          fee_config_id: 1,
+          fee_name: '茶位费',
+          fee_type: 'fixed',
+          amount: 5,
+          base_amount: 0,
+          config_amount: 5,
+        },
+      ],
+    },
+    { timeDiscounts: [timeDiscount({})], fullReduceActivities: [reduction({})] },
+  )
+  expect(result).toMatchObject({ marketingEligibleAmount: 0, discountAmount: 0, finalAmount: 100 })
+})
+
+test('the room fee is taken on the reduced amount, before the other fees', () => {
+  const result = price({
+    cartItems: [line({})],
+    discountRate: 9,
+    wipeZeroAmount: 10,
+    currentTable: {
+      id: 1,
+      number: '8',
+      type: '包间',
+      service_fee_enabled: 1,
+      service_fee_type: 'percentage',
+      service_fee: 10,
+    },
+    additionalFees: [
+      {
+        fee_config_id: 1,
+        fee_name: '茶位费',
+        fee_type: 'fixed',
+        amount: 5,
+        base_amount: 0,
+        config_amount: 5,
+      },
+    ],
+  })
+  expect([result.serviceFeeAmount, result.finalAmount]).toEqual([8, 93])
+})
+
+describe('points', () => {
+  test.each([
+    ['as much as the points are worth', 115, 100, 1.15, 115],
+    ['no more than is due', 250, 1.999, 2, 200],
+    ['nothing without points', 0, 100, 0, 0],
+  ])('%s', (_, points, amount, deducted, used) => {
+    const result = price({
+      cartItems: [line({ price: amount })],
+      currentMember: { ...member, points },
+      pointsDeductionEnabled: true,
+    })
+    expect([result.pointsDeductionAmount, result.pointsUsed]).toEqual([deducted, used])
+  })
+
+  test('a free order takes none, and still knows its discounts', () => {
+    const result = price({
+      cartItems: [line({})],
+      currentMember: member,
+      pointsDeductionEnabled: true,
+      isFreeOrder: true,
+      discountRate: 9,
+    })
+    expect(result).toMatchObject({ pointsDeductionAmount: 0, finalAmount: 0, discountAmount: 10 })
+  })
+})
+
+test('an order from outside keeps its price until the cart is edited', () => {
+  const cart = { ...emptyCart(), cartItems: [line({ price: 120 })] }
+  const keptAmounts = {
+    originalAmount: 120,
+    discountAmount: 15,
+    serviceFee: 6,
+    finalAmount: 111,
+    pricedCart: pricedCartKey(cart),
+  }
+  const rules = { fullReduceActivities: [reduction({})] }
+  expect(price({ ...cart, keptAmounts }, rules)).toMatchObject({
+    finalAmount: 111,
+    serviceFeeAmount: 6,
+    activityAttribution: [],
+  })
+  const served = [{ ...cart.cartItems[0], serving_status: 1, remark: '少辣' }]
+  expect(price({ ...cart, cartItems: served, keptAmounts }, rules).finalAmount).toBe(111)
+  const more = [line({ price: 120, quantity: 2 })]
+  expect(price({ ...cart, cartItems: more, keptAmounts }, rules).finalAmount).toBe(230)
+})

@@ -1,0 +1,348 @@
+import type { Id } from '@/common/id'
+import { formatAmount, roundQuantity, roundTo } from '@/common/money'
+import { attributeDiscount, type Share } from '@/ui/lib/marketing/attribution'
+import {
+  atLeast,
+  chainFullReductions,
+  isOpenToPromotions,
+  matchFullGift,
+  matchMemberDay,
+  memberDayScope,
+  secondHalfFinder,
+  timeDiscountFinder,
+} from '@/ui/lib/marketing/promotionMatches'
+import {
+  noPromotions,
+  type FullReduceActivity,
+  type MemberCoupon,
+  type MemberDayActivity,
+  type PointsDeductionConfig,
+  type Promotions,
+  type SecondHalfActivity,
+  type TimeDiscount,
+} from '@/ui/lib/marketing/promotions'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { sumFees } from '@/ui/lib/orders/fees'
+import type { CartTable } from '@/ui/lib/tables/table'
+import type { CartState } from './cart'
+
+export type PricedCart = Pick<
+  CartState,
+  | 'cartItems'
+  | 'currentMember'
+  | 'currentTable'
+  | 'discountRate'
+  | 'wipeZeroAmount'
+  | 'isFreeOrder'
+  | 'selectedCoupon'
+  | 'additionalFees'
+  | 'pointsDeductionEnabled'
+  | 'keptAmounts'
+>
+
+export interface PricingRules extends Promotions {
+  pointsDeductionConfig: PointsDeductionConfig
+}
+
+type PricedLine = Pick<
+  CartLine,
+  | 'id'
+  | 'category_id'
+  | 'price'
+  | 'quantity'
+  | 'discount_rate'
+  | 'is_gift'
+  | 'combo_id'
+  | 'combo_allow_marketing'
+>
+
+const hasOwnDiscount = (line: Pick<CartLine, 'discount_rate'>): boolean =>
+  !!line.discount_rate && line.discount_rate < 10
+
+const unitPrice = (line: Pick<CartLine, 'price' | 'discount_rate'>): number =>
+  hasOwnDiscount(line) ? (line.price * line.discount_rate!) / 10 : line.price
+
+const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
+
+const sumAmounts = (lines: PricedLine[]): number =>
+  lines.reduce((sum, line) => sum + lineAmount(line), 0)
+
+/** What a rate in tenths takes off; the rate's own dust would otherwise grow with the amount. */
+const offTenths = (amount: number, rateInTenths: number): number =>
+  (amount * roundTo(10 - rateInTenths, 6)) / 10
+
+const offCoefficient = (amount: number, coefficient: number): number =>
+  amount * roundTo(1 - coefficient, 6)
+
+/** What a coupon takes off on its own. */
+export const couponValue = (coupon: MemberCoupon, eligibleAmount: number): number =>
+  coupon.type === 'discount'
+    ? offTenths(eligibleAmount, Number(coupon.discount_value))
+    : Number(coupon.discount_value)
+
+export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: number): boolean =>
+  atLeast(originalAmount, Number(coupon.condition_amount ?? 0))
+
+/** A line's unit price after its own discount, for display. */
+export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount(unitPrice(line))
+export const getItemSubtotal = (line: PricedLine): string => formatAmount(lineAmount(line))
+
+function addShare<Activity extends { id: Id; name: string }>(
+  shares: Map<string, Share<Activity>>,
+  activity: Activity,
+  amount: number,
+) {
+  const share = shares.get(String(activity.id))
+  if (share) share.amount += amount
+  else shares.set(String(activity.id), { activity, amount })
+}
+
+const total = (shares: Map<string, Share>): number =>
+  [...shares.values()].reduce((sum, share) => sum + share.amount, 0)
+
+function shareTimeDiscounts(
+  lines: PricedLine[],
+  find: (dishId: Id, categoryId: Id | null) => TimeDiscount | null,
+) {
+  const shares = new Map<string, Share<TimeDiscount>>()
+  for (const line of lines) {
+    const activity = find(line.id, line.category_id)
+    if (activity) {
+      addShare(shares, activity, offCoefficient(line.price * line.quantity, activity.discount_rate))
+    }
+  }
+  return shares
+}
+
+/** Units pair up within one dish, and the cheapest of them get the discount. */
+function shareSecondHalves(
+  lines: PricedLine[],
+  find: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
+) {
+  const groups = new Map<string, { activity: SecondHalfActivity; lines: PricedLine[] }>()
+  for (const line of lines) {
+    const activity = find(line.id, line.category_id)
+    if (!activity) continue
+    const group = groups.get(String(line.id))
+    if (group) group.lines.push(line)
+    else groups.set(String(line.id), { activity, lines: [line] })
+  }
+
+  const shares = new Map<string, Share<SecondHalfActivity>>()
+  for (const { activity, lines } of groups.values()) {
+    const units = lines
+      .map((line) => ({ price: unitPrice(line), count: Math.floor(roundQuantity(line.quantity)) }))
+      .sort((a, b) => a.price - b.price)
+    const pairs = Math.floor(units.reduce((sum, { count }) => sum + count, 0) / 2)
+    if (!pairs) continue
+    let left = pairs
+    let price = 0
+    for (const unit of units) {
+      const reduced = Math.min(left, unit.count)
+      price += unit.price * reduced
+      left -= reduced
+    }
+    addShare(shares, activity, offCoefficient(price, activity.discount_rate))
+  }
+  return shares
+}
+
+function memberDayAmount(activity: MemberDayActivity, lines: PricedLine[]): number {
+  const inScope = memberDayScope(activity)
+  const reached = lines.filter((line) => inScope(line.id, line.category_id))
+  if (!reached.length) return 0
+  if (activity.discount_type !== 'rate') return Number(activity.discount_value)
+  const amount = reached.reduce((sum, line) => sum + line.price * line.quantity, 0)
+  return offCoefficient(amount, activity.discount_value)
+}
+
+function roomFee(table: CartTable | null, base: number): number {
+  if (table?.type !== '包间' || table.service_fee_enabled !== 1) return 0
+  const fee = Number(table.service_fee ?? 0)
+  return table.service_fee_type === 'percentage' ? (Math.max(0, base) * fee) / 100 : fee
+}
+
+/** Why a coupon would change nothing if it were chosen, by coupon id. */
+export function computeCouponBlockReasons({
+  coupons,
+  eligibleAmount,
+  matchedFullReduce,
+  fullReduceTotalAmount,
+  orderDiscountRate,
+}: {
+  coupons: MemberCoupon[]
+  eligibleAmount: number
+  matchedFullReduce: FullReduceActivity | null
+  fullReduceTotalAmount: number
+  orderDiscountRate: number
+}): Record<string, string> {
+  const reasons: Record<string, string> = {}
+  for (const coupon of coupons) {
+    const value = couponValue(coupon, eligibleAmount)
+    const stacks = coupon.stackable === 1
+    const found: string[] = []
+    if (
+      matchedFullReduce &&
+      !(stacks && matchedFullReduce.stackable === 1) &&
+      atLeast(fullReduceTotalAmount, value)
+    ) {
+      found.push('与满减活动互斥且优惠更低')
+    }
+    if (
+      orderDiscountRate < 10 &&
+      !stacks &&
+      atLeast(offTenths(eligibleAmount, orderDiscountRate), value)
+    ) {
+      found.push('与整单折扣互斥且优惠更低')
+    }
+    if (found.length) reasons[String(coupon.id)] = `${found.join('；')}，选中不生效`
+  }
+  return reasons
+}
+
+/** What a kept price depends on: when this text changes, the cart was edited. */
+export const pricedCartKey = (cart: Omit<PricedCart, 'keptAmounts' | 'additionalFees'>): string =>
+  JSON.stringify([
+    cart.cartItems.map((line) => [line.id, lineAmount(line), line.quantity, !!line.is_gift]),
+    cart.discountRate,
+    cart.wipeZeroAmount,
+    cart.isFreeOrder,
+    cart.pointsDeductionEnabled,
+    cart.selectedCoupon?.id,
+  ])
+
+/** An order from outside that was not edited since it was taken back. */
+export const hasKeptPrice = (cart: PricedCart): boolean =>
+  !!cart.keptAmounts && cart.keptAmounts.pricedCart === pricedCartKey(cart)
+
+function priceByRules(cart: PricedCart, rules: PricingRules, today: Date) {
+  const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
+
+  const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
+  const hasComboInCart = lines.some((line) => line.combo_id != null)
+  const openLines = lines.filter(isOpenToPromotions)
+  const eligibleAmount = sumAmounts(openLines)
+  const orderDiscountAmount =
+    cart.discountRate === 10 ? 0 : offTenths(eligibleAmount, cart.discountRate)
+
+  const fullPriceLines = openLines.filter((line) => !hasOwnDiscount(line))
+  const timeDiscounts = shareTimeDiscounts(
+    fullPriceLines,
+    timeDiscountFinder(rules.timeDiscounts, member, today),
+  )
+  const secondHalves = shareSecondHalves(
+    openLines,
+    secondHalfFinder(rules.secondHalfActivities, member),
+  )
+  const matchedMemberDayActivity = matchMemberDay(rules.memberDayActivities, member)
+  const memberDayDiscountAmount = matchedMemberDayActivity
+    ? memberDayAmount(matchedMemberDayActivity, fullPriceLines)
+    : 0
+  const timeDiscountAmount = total(timeDiscounts)
+  const secondHalfDiscountAmount = total(secondHalves)
+
+  const eligible = { eligibleAmount, openLines }
+  const matchedFullGift = lines.length
+    ? matchFullGift(rules.fullGiftActivities, member, eligible)
+    : null
+  const matchedFullReduceList = lines.length
+    ? chainFullReductions(rules.fullReduceActivities, eligible)
+    : []
+  const matchedFullReduce = matchedFullReduceList[0] ?? null
+  const fullReduceTotalAmount = matchedFullReduceList.reduce(
+    (sum, activity) => sum + Number(activity.reduce_amount),
+    0,
+  )
+
+  const couponAmount = coupon ? couponValue(coupon, eligibleAmount) : 0
+  const reductionStacks = matchedFullReduce?.stackable === 1
+  const couponStacks = coupon?.stackable === 1
+  const marketingDiscountAmount =
+    timeDiscountAmount +
+    secondHalfDiscountAmount +
+    memberDayDiscountAmount +
+    (matchedFullReduce && coupon && !(reductionStacks && couponStacks)
+      ? Math.max(fullReduceTotalAmount, couponAmount)
+      : fullReduceTotalAmount + couponAmount)
+
+  // The loser of reduction against coupon still decides whether the order discount stacks.
+  const exclusive =
+    orderDiscountAmount > 0 && marketingDiscountAmount > 0 && !reductionStacks && !couponStacks
+  const discountAmount = Math.min(
+    originalAmount,
+    exclusive
+      ? Math.max(orderDiscountAmount, marketingDiscountAmount)
+      : orderDiscountAmount + marketingDiscountAmount,
+  )
+
+  const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
+  const serviceFeeAmount = hasComboInCart ? 0 : roomFee(cart.currentTable, reduced)
+  const additionalFeesTotal = hasComboInCart ? 0 : sumFees(cart.additionalFees)
+  const payable = Math.max(0, reduced + serviceFeeAmount + additionalFeesTotal)
+
+  const { enabled, ratio } = rules.pointsDeductionConfig
+  const points = Number(member?.points) || 0
+  const deducts =
+    !cart.isFreeOrder && cart.pointsDeductionEnabled && enabled && ratio > 0 && points > 0
+  const pointsDeductionAmount = deducts
+    ? roundTo(Math.min(Math.floor(roundTo((points * 100) / ratio, 6)) / 100, payable))
+    : 0
+
+  return {
+    originalAmount,
+    hasComboInCart,
+    marketingEligibleAmount: eligibleAmount,
+    orderDiscountAmount,
+    timeDiscountAmount,
+    secondHalfDiscountAmount,
+    secondHalfPairsByActivity: secondHalves,
+    memberDayDiscountAmount,
+    matchedMemberDayActivity,
+    matchedFullGift,
+    matchedFullReduce,
+    matchedFullReduceList,
+    fullReduceTotalAmount,
+    marketingDiscountAmount,
+    discountAmount,
+    serviceFeeAmount,
+    additionalFeesTotal,
+    pointsDeductionAmount,
+    pointsUsed: pointsDeductionAmount > 0 ? Math.round(pointsDeductionAmount * ratio) : 0,
+    finalAmount: cart.isFreeOrder ? 0 : roundTo(Math.max(0, payable - pointsDeductionAmount)),
+    activityAttribution: lines.length
+      ? attributeDiscount({
+          timeDiscounts: [...timeDiscounts.values()],
+          secondHalves: [...secondHalves.values()],
+          memberDay: matchedMemberDayActivity && {
+            activity: matchedMemberDayActivity,
+            amount: memberDayDiscountAmount,
+          },
+          fullReductions: matchedFullReduceList,
+          fullReduceTotal: fullReduceTotalAmount,
+          coupon,
+          couponValue: couponAmount,
+          fullGift: matchedFullGift,
+          orderDiscountWon: exclusive && atLeast(orderDiscountAmount, marketingDiscountAmount),
+          discountAmount,
+        })
+      : [],
+  }
+}
+
+export type CartPrice = ReturnType<typeof priceByRules>
+
+/**
+ * All amounts of a cart, in yuan. Only the amount due is rounded; whoever stores another one rounds
+ * it once. An order from outside keeps the price at which it was sold until it is edited.
+ */
+export function priceCart(cart: PricedCart, rules: PricingRules, today = new Date()): CartPrice {
+  const kept = cart.keptAmounts
+  if (!kept || !hasKeptPrice(cart)) return priceByRules(cart, rules, today)
+  return {
+    ...priceByRules(cart, { ...rules, ...noPromotions() }, today),
+    originalAmount: kept.originalAmount,
+    discountAmount: kept.discountAmount,
+    serviceFeeAmount: kept.serviceFee,
+    finalAmount: kept.finalAmount,
+  }
+}

@@ -1,0 +1,96 @@
+import type { Id } from '@/common/id'
+import type { CartMember } from '@/ui/lib/members/members'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { toTenths } from '@/ui/lib/orders/orderRows'
+import type { CartTable } from '@/ui/lib/tables/table'
+import type { ResumedOrder } from './cart'
+
+/** A row of `orders` that is still open, with its table's number. */
+export interface OpenOrder {
+  id: Id
+  order_no: string
+  status: string
+  table_id: Id | null
+  table_number?: string | null
+  member_id: Id | null
+  guest_count: number | null
+  /** Fraction. */
+  discount_rate: number | null
+  original_amount: number
+  discount_amount: number | null
+  wipe_zero_amount: number | null
+  service_fee: number | null
+  final_amount: number
+  remark: string | null
+  order_time: string | null
+  created_at: string
+  updated_at: string | null
+}
+
+/** A row of `order_items` with the unit of its dish. */
+export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
+  id: Id
+  dish_id: Id | null
+  dish_name: string
+  spec_name: string | null
+  status: number | null
+  is_returned: number | null
+}
+
+/** Orders from the online inbox carry their channel in front of the remark. */
+const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
+  !!remark?.startsWith('[在线')
+
+const toCartLine = (line: StoredLine): CartLine => ({
+  id: line.dish_id ?? 0,
+  name: line.dish_name,
+  image: '',
+  price: Number(line.price),
+  quantity: line.quantity,
+  remark: line.remark ?? '',
+  is_gift: line.is_gift,
+  is_temp: line.is_temp,
+  discount_rate: line.discount_rate || 10,
+  spec_text: line.spec_name || null,
+  spec_selections: line.spec_selections || null,
+  category_id: line.category_id ?? null,
+  combo_id: line.combo_id ?? null,
+  combo_group_id: line.combo_group_id ?? null,
+  combo_name: line.combo_name ?? null,
+  combo_allow_marketing: line.combo_allow_marketing ?? null,
+  full_gift_activity_id: line.full_gift_activity_id ?? null,
+  order_item_id: line.id,
+  serving_status: line.serving_status,
+  kitchen_printed: line.kitchen_printed ?? 0,
+  is_weight: line.is_weight ?? 0,
+  unit: line.unit ?? '份',
+})
+
+/** An open order as the cart takes it back; returned dishes stay behind. */
+export function toResumedOrder(
+  order: OpenOrder,
+  lines: StoredLine[],
+  table: CartTable | null,
+  member: CartMember | null,
+): ResumedOrder {
+  return {
+    orderNo: order.order_no,
+    orderId: order.id,
+    updatedAt: order.updated_at,
+    orderStatus: order.status,
+    table,
+    member,
+    guestCount: order.guest_count || 1,
+    discountRate: toTenths(order.discount_rate),
+    wipeZero: Number(order.wipe_zero_amount) || 0,
+    items: lines.filter((line) => line.status !== 2 && line.is_returned !== 1).map(toCartLine),
+    storedAmounts: isOnlineOrder(order)
+      ? {
+          originalAmount: order.original_amount,
+          discountAmount: Number(order.discount_amount) || 0,
+          serviceFee: Number(order.service_fee) || 0,
+          finalAmount: order.final_amount,
+        }
+      : null,
+  }
+}

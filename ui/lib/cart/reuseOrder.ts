@@ -1,0 +1,107 @@
+import { sameId, type Id } from '@/common/id'
+import { parseJson } from '@/common/json'
+import { roundQuantity, roundTo } from '@/common/money'
+import type { QueryRows } from '@/common/sql'
+import type { Dish } from '@/ui/lib/menu/dishes'
+import { isLiveLineSql } from '@/ui/lib/sql'
+import type { CartState } from './cart'
+import { dishLine, findLineToJoin } from './cartOperations'
+
+export interface SoldLine {
+  dish_id: Id
+  dish_name: string
+  quantity: number
+  spec_name: string | null
+  spec_selections: string | null
+  combo_id: Id | null
+  remark: string | null
+}
+
+export interface SoldOrder {
+  orderNo: string
+  lines: SoldLine[]
+  /** What each chosen specification item now adds to the price, by item id. */
+  priceDifferences: Map<string, number>
+}
+
+/** The dishes of a combo come back as ordinary ones, at their plain price. */
+function chosenItems({ spec_selections, combo_id }: SoldLine): Id[] {
+  if (!spec_selections || combo_id != null) return []
+  return Object.values((parseJson(spec_selections) ?? {}) as Record<string, Id[]>).flat()
+}
+
+/** The latest order that this employee sold, or null. */
+export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<SoldOrder | null> {
+  const orders = await query<{ order_no: string }>(
+    `SELECT order_no FROM orders
+     WHERE employee_id = ? AND status IN ('completed', 'partial_refunded')
+     ORDER BY created_at DESC, id DESC LIMIT 1`,
+    [employeeId],
+  )
+  const orderNo = orders.data?.[0]?.order_no
+  if (!orderNo) return null
+
+  const sold = await query<SoldLine>(
+    `SELECT dish_id, dish_name, quantity, spec_name, spec_selections, combo_id, remark
+     FROM order_items
+     WHERE order_no = ? AND ${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1
+     ORDER BY id`,
+    [orderNo],
+  )
+  const lines = sold.data ?? []
+  const items = lines.flatMap(chosenItems)
+  const differences = await query<{ id: Id; price_diff: number | null }>(
+    `SELECT id, price_diff FROM dish_spec_items WHERE id IN (${items.map(() => '?').join(', ')})`,
+    items,
+  )
+  // Without the differences the dishes would come back too cheap.
+  if (!differences.success) return null
+  return {
+    orderNo,
+    lines,
+    priceDifferences: new Map(
+      (differences.data ?? []).map(({ id, price_diff }) => [String(id), Number(price_diff ?? 0)]),
+    ),
+  }
+}
+
+/** Puts the dishes of an earlier order into the cart at today's prices; tells which are missing. */
+export function reuseOrder(
+  cart: CartState,
+  { lines, priceDifferences }: SoldOrder,
+  dishes: Dish[],
+): { added: number; warnings: string[] } {
+  const warnings: string[] = []
+  for (const sold of lines) {
+    const dish = dishes.find(({ id }) => sameId(id, sold.dish_id))
+    if (!dish) {
+      warnings.push(`菜品"${sold.dish_name}"已删除或不存在，跳过`)
+      continue
+    }
+    if (!dish.status) {
+      warnings.push(`菜品"${dish.name}"已沽清，跳过`)
+      continue
+    }
+    const items = chosenItems(sold)
+    const difference = items.reduce<number>(
+      (sum, id) => sum + (priceDifferences.get(String(id)) ?? 0),
+      0,
+    )
+    const price = roundTo(Number(dish.price) + difference)
+    const line = findLineToJoin(cart.cartItems, dish.id, sold.spec_name)
+    if (line?.price === price) {
+      line.quantity = roundQuantity(line.quantity + sold.quantity)
+      continue
+    }
+    cart.cartItems.push(
+      dishLine(dish, {
+        price,
+        quantity: sold.quantity,
+        remark: sold.remark ?? '',
+        spec_text: sold.spec_name,
+        spec_selections: items.length ? sold.spec_selections : null,
+      }),
+    )
+  }
+  return { added: lines.length - warnings.length, warnings }
+}

@@ -1,0 +1,105 @@
+import type { Id } from '@/common/id'
+import { roundTo } from '@/common/money'
+import { atLeast, getFullGiftDescription } from './promotionMatches'
+import type { Attribution, FullGiftActivity, FullReduceActivity, MemberCoupon } from './promotions'
+
+interface Named {
+  id: Id
+  name: string
+}
+
+export interface Share<Activity extends Named = Named> {
+  activity: Activity
+  amount: number
+}
+
+export interface AppliedPromotions {
+  timeDiscounts: Share[]
+  secondHalves: Share[]
+  memberDay: Share | null
+  fullReductions: FullReduceActivity[]
+  fullReduceTotal: number
+  coupon: MemberCoupon | null
+  couponValue: number
+  fullGift: FullGiftActivity | null
+  /** The order discount took the place of all promotions. */
+  orderDiscountWon: boolean
+  discountAmount: number
+}
+
+const entry = (
+  activity_type: Attribution['activity_type'],
+  activity: Named,
+  discount_amount: number,
+): Attribution => ({
+  activity_type,
+  activity_id: activity.id,
+  activity_name: activity.name,
+  discount_amount,
+})
+
+/** Cuts the shares down to the discount that was given; the rounding rest goes to the largest. */
+function fitTo(discount: number, shares: Attribution[]) {
+  const sum = () => shares.reduce((total, share) => total + share.discount_amount, 0)
+  const total = sum()
+  if (total > 0 && !atLeast(discount, total)) {
+    for (const share of shares) {
+      if (share.discount_amount > 0) {
+        share.discount_amount = roundTo((share.discount_amount * discount) / total)
+      }
+    }
+    const largest = shares.reduce((a, b) => (b.discount_amount > a.discount_amount ? b : a))
+    largest.discount_amount += roundTo(discount - sum())
+  }
+  for (const share of shares) share.discount_amount = roundTo(share.discount_amount)
+}
+
+/** Says which promotion gave which part of the discount, as the sale stores it. */
+export function attributeDiscount(applied: AppliedPromotions): Attribution[] {
+  const { coupon, couponValue, fullReductions, fullReduceTotal, fullGift } = applied
+  const couponEntry = (amount: number, detail?: string): Attribution => ({
+    activity_type: 'coupon',
+    activity_id: coupon?.coupon_id ?? null,
+    activity_name: coupon?.name || '优惠券',
+    discount_amount: amount,
+    ...(detail && { detail }),
+  })
+
+  const shares: Attribution[] = []
+  if (applied.orderDiscountWon) {
+    if (coupon) shares.push(couponEntry(0, '与整单折扣互斥未生效（券已核销）'))
+  } else {
+    for (const { activity, amount } of applied.timeDiscounts) {
+      shares.push(entry('timediscount', activity, amount))
+    }
+    for (const { activity, amount } of applied.secondHalves) {
+      shares.push(entry('secondhalf', activity, amount))
+    }
+    if (applied.memberDay && applied.memberDay.amount > 0) {
+      shares.push(entry('memberday', applied.memberDay.activity, applied.memberDay.amount))
+    }
+    const reduced = fullReductions.length > 0
+    const together = reduced && fullReductions[0].stackable === 1 && coupon?.stackable === 1
+    const reductionWins = !coupon || together || atLeast(fullReduceTotal, couponValue)
+    if (reduced && reductionWins) {
+      for (const activity of fullReductions) {
+        shares.push(entry('fullreduce', activity, Number(activity.reduce_amount)))
+      }
+    }
+    if (coupon) {
+      shares.push(
+        reduced && reductionWins && !together
+          ? couponEntry(0, '与满减互斥未生效（券已核销）')
+          : couponEntry(couponValue),
+      )
+    }
+  }
+  if (fullGift) {
+    shares.push({
+      ...entry('fullgift', fullGift, 0),
+      detail: `赠品：${getFullGiftDescription(fullGift)}`,
+    })
+  }
+  fitTo(applied.discountAmount, shares)
+  return shares
+}

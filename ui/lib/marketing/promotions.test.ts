@@ -1,0 +1,66 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { QueryRows } from '@/common/sql'
+import { migratedDatabase, queryRowsOf } from '@/testing/database'
+import { loadMemberCoupons, loadPointsDeductionConfig, loadPromotions } from './promotions'
+
+let db: ReturnType<typeof migratedDatabase>
+let query: QueryRows
+
+beforeEach(() => {
+  db = migratedDatabase()
+  query = queryRowsOf(db)
+  db.exec(`DELETE FROM full_reduce_activities; DELETE FROM time_discounts;
+           DELETE FROM member_day_activities; DELETE FROM full_gift_activities`)
+})
+
+test('only what runs now is loaded, in the order in which it is tried', async () => {
+  db.exec(`
+    INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, start_time, end_time, status)
+    VALUES ('小', 100, 10, NULL, NULL, 1), ('大', 300, 40, '2026-03-01 00:00:00', '2026-03-01 12:00:00', 1),
+      ('过', 500, 90, NULL, '2026-03-01 11:59:59', 1), ('停', 400, 50, NULL, NULL, 0);
+    INSERT INTO time_discounts (name, discount_rate, start_date, end_date, start_time, end_time, status)
+    VALUES ('晚市', 0.7, NULL, NULL, '17:00', '20:00', 1), ('九折', 0.9, NULL, NULL, NULL, NULL, 1),
+      ('午市', 0.8, '2026-03-01', '2026-03-01', '11:00', '12:00', 1);
+    INSERT INTO member_day_activities (name, day_type, day_value, discount_value)
+    VALUES ('周一', 'weekly', '1', 0.7), ('周日', 'weekly', '6, 0,', 0.8), ('一号', 'monthly', '1,15', 0.9)`)
+  const loaded = await loadPromotions(query, new Date(2026, 2, 1, 12))
+  const names = (list?: { name: string }[]) => list?.map(({ name }) => name)
+  expect(names(loaded.fullReduceActivities)).toEqual(['大', '小'])
+  expect(names(loaded.timeDiscounts)).toEqual(['午市', '九折'])
+  expect(names(loaded.memberDayActivities)).toEqual(['周日', '一号'])
+})
+
+test('a list that can not be read is left out, so that the earlier one stays', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  db.exec('DROP TABLE time_discounts')
+  const loaded = await loadPromotions(query)
+  expect(loaded.fullReduceActivities).toEqual([])
+  expect('timeDiscounts' in loaded).toBe(false)
+  expect(log).toHaveBeenCalledOnce()
+  log.mockRestore()
+})
+
+test('a coupon keeps the face it was issued with, an old one takes that of its template', async () => {
+  db.exec(`
+    INSERT INTO members (id, phone, name) VALUES (901, '13800000000', '王芳');
+    INSERT INTO coupons (id, name, type, discount_value, condition_amount) VALUES (901, '新面', 'cash', 5, 50);
+    INSERT INTO member_coupons (id, member_id, coupon_id, status, expire_at, coupon_name, coupon_type, discount_value)
+    VALUES (1, 901, 901, 0, NULL, NULL, NULL, NULL), (2, 901, 901, 0, '2026-03-01 12:00:00', '旧面', 'cash', 8),
+      (3, 901, 901, 0, '2026-03-01 11:59:59', NULL, NULL, NULL), (4, 901, 901, 1, NULL, NULL, NULL, NULL)`)
+  expect(await loadMemberCoupons(query, 901, new Date(2026, 2, 1, 12))).toMatchObject([
+    { id: 2, name: '旧面', discount_value: 8, condition_amount: 50 },
+    { id: 1, name: '新面', discount_value: 5, condition_amount: 50 },
+  ])
+})
+
+test.each([
+  ['1', '50', true, 50],
+  ['true', '0', true, 100],
+  ['false', 'viele', false, 100],
+  ['yes', '', false, 100],
+])('points: enable_points %s with ratio %s', async (enabled, ratio, isOn, points) => {
+  const set = db.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
+  set.run('enable_points', enabled)
+  set.run('points_deduction_ratio', ratio)
+  expect(await loadPointsDeductionConfig(query)).toEqual({ enabled: isOn, ratio: points })
+})

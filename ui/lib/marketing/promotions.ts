@@ -1,0 +1,224 @@
+import type { Id } from '@/common/id'
+import type { QueryRows, SqlParams } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+
+/** An issued coupon with its face. */
+export interface MemberCoupon {
+  id: Id
+  /** The template; null when it is gone. */
+  coupon_id: Id | null
+  coupon_no?: string | null
+  member_id?: Id
+  name: string | null
+  /** "discount" takes tenths in `discount_value`; any other type takes yuan. */
+  type: string | null
+  discount_value: number
+  condition_amount: number | null
+  stackable: number | null
+  expire_at?: string | null
+}
+
+export interface FullReduceActivity {
+  id: Id
+  name: string
+  condition_amount: number | null
+  reduce_amount: number | null
+  /** JSON list; empty means any dish. */
+  dish_ids: string | null
+  stackable: number | null
+}
+
+export interface TimeDiscount {
+  id: Id
+  name: string
+  /** Coefficient: 0.8 is 20 % off. */
+  discount_rate: number
+  weekdays: string | null
+  scope_type: string | null
+  scope_ids: string | null
+  member_only: number | null
+  member_levels: string | null
+}
+
+export interface SecondHalfActivity {
+  id: Id
+  name: string
+  dish_ids: string | null
+  category_ids: string | null
+  /** Coefficient for the discounted unit. */
+  discount_rate: number
+  member_only: number | null
+}
+
+export interface MemberDayActivity {
+  id: Id
+  name: string
+  day_type: string
+  day_value: string | null
+  /** "rate" takes a coefficient in `discount_value`; any other type takes yuan. */
+  discount_type: string
+  discount_value: number
+  scope_type: string | null
+  scope_ids: string | null
+  member_levels: string | null
+}
+
+export interface FullGiftActivity {
+  id: Id
+  name: string
+  condition_amount: number
+  /** "dish", "coupon", "points" or "gift". */
+  gift_type: string
+  /** JSON whose fields depend on the type. */
+  gift_value: string | null
+  gift_quantity: number | null
+  limit_per_order?: number | null
+  scope_type: string | null
+  scope_ids: string | null
+  member_only: number | null
+}
+
+/** The share of an order's discount that one promotion gave, a row of `order_activities`. */
+export interface Attribution {
+  activity_type: 'timediscount' | 'secondhalf' | 'memberday' | 'fullreduce' | 'coupon' | 'fullgift'
+  activity_id: Id | null
+  activity_name: string
+  discount_amount: number
+  detail?: string
+}
+
+/** The store's active promotions, each list in the order in which it is tried. */
+export interface Promotions {
+  fullReduceActivities: FullReduceActivity[]
+  timeDiscounts: TimeDiscount[]
+  secondHalfActivities: SecondHalfActivity[]
+  memberDayActivities: MemberDayActivity[]
+  fullGiftActivities: FullGiftActivity[]
+}
+
+export interface PointsDeductionConfig {
+  enabled: boolean
+  /** Points for one yuan. */
+  ratio: number
+}
+
+export const noPromotions = (): Promotions => ({
+  fullReduceActivities: [],
+  timeDiscounts: [],
+  secondHalfActivities: [],
+  memberDayActivities: [],
+  fullGiftActivities: [],
+})
+
+/** Rows, or null after a failed read, which leaves the earlier list in place. */
+async function read<Row>(query: QueryRows, failure: string, sql: string, params: SqlParams = []) {
+  const reply = await query<Row>(sql, params)
+  if (reply.success && reply.data) return reply.data
+  console.error(failure, reply.error)
+  return null
+}
+
+const inHours = `status = 1
+  AND (start_date IS NULL OR start_date <= ?) AND (end_date IS NULL OR end_date >= ?)
+  AND (start_time IS NULL OR start_time <= ?) AND (end_time IS NULL OR end_time >= ?)`
+
+function fallsOn(activity: MemberDayActivity, today: Date): boolean {
+  const days = (activity.day_value ?? '')
+    .split(',')
+    .filter((piece) => piece.trim())
+    .map(Number)
+  if (activity.day_type === 'weekly') return days.includes(today.getDay())
+  return activity.day_type === 'monthly' && days.includes(today.getDate())
+}
+
+/** The full reductions of a moment, which stands there twice as local time text. */
+export const activeFullReductionsSql = `
+  SELECT * FROM full_reduce_activities
+  WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)
+    AND (end_time IS NULL OR end_time >= ?)
+  ORDER BY condition_amount DESC, id`
+
+/** Reads all promotions at once; a list whose read failed is left out of the result. */
+export async function loadPromotions(
+  query: QueryRows,
+  moment = new Date(),
+): Promise<Partial<Promotions>> {
+  const now = formatLocalDateTime(moment)
+  const today = now.slice(0, 10)
+  const time = now.slice(11, 16)
+  const [fullReduce, timeDiscounts, secondHalf, memberDays, fullGifts] = await Promise.all([
+    read<FullReduceActivity>(query, '加载满减活动失败:', activeFullReductionsSql, [now, now]),
+    read<TimeDiscount>(
+      query,
+      '加载限时折扣失败:',
+      `SELECT * FROM time_discounts WHERE ${inHours} ORDER BY discount_rate, id`,
+      [today, today, time, time],
+    ),
+    read<SecondHalfActivity>(
+      query,
+      '加载第二份半价活动失败:',
+      `SELECT * FROM second_half_price WHERE ${inHours} ORDER BY discount_rate, id`,
+      [today, today, time, time],
+    ),
+    read<MemberDayActivity>(
+      query,
+      '加载会员日活动失败:',
+      'SELECT * FROM member_day_activities WHERE status = 1 ORDER BY discount_value, id',
+    ),
+    read<FullGiftActivity>(
+      query,
+      '加载满赠活动失败:',
+      `SELECT * FROM full_gift_activities
+       WHERE status = 1 AND (start_date IS NULL OR start_date <= ?)
+         AND (end_date IS NULL OR end_date >= ?)
+       ORDER BY condition_amount DESC, id`,
+      [today, today],
+    ),
+  ])
+  return {
+    ...(fullReduce && { fullReduceActivities: fullReduce }),
+    ...(timeDiscounts && { timeDiscounts }),
+    ...(secondHalf && { secondHalfActivities: secondHalf }),
+    ...(memberDays && {
+      memberDayActivities: memberDays.filter((activity) => fallsOn(activity, moment)),
+    }),
+    ...(fullGifts && { fullGiftActivities: fullGifts }),
+  }
+}
+
+/** The member's usable coupons; a face copied at issue outlives changes of the template. */
+export const loadMemberCoupons = (
+  query: QueryRows,
+  memberId: Id,
+  now = new Date(),
+): Promise<MemberCoupon[] | null> =>
+  read<MemberCoupon>(
+    query,
+    '加载会员优惠券失败:',
+    `SELECT mc.id, mc.coupon_id, mc.coupon_no, mc.member_id, mc.expire_at,
+            COALESCE(mc.coupon_name, c.name) AS name,
+            COALESCE(mc.coupon_type, c.type) AS type,
+            COALESCE(mc.discount_value, c.discount_value) AS discount_value,
+            COALESCE(mc.condition_amount, c.condition_amount) AS condition_amount,
+            COALESCE(mc.stackable, c.stackable) AS stackable
+     FROM member_coupons mc LEFT JOIN coupons c ON c.id = mc.coupon_id
+     WHERE mc.member_id = ? AND mc.status = 0 AND (mc.expire_at IS NULL OR mc.expire_at >= ?)
+     ORDER BY COALESCE(mc.discount_value, c.discount_value) DESC, mc.id`,
+    [memberId, formatLocalDateTime(now)],
+  )
+
+export async function loadPointsDeductionConfig(
+  query: QueryRows,
+): Promise<PointsDeductionConfig | null> {
+  const rows = await read<{ key: string; value: string | null }>(
+    query,
+    '加载积分抵扣配置失败:',
+    "SELECT key, value FROM settings WHERE key IN ('enable_points', 'points_deduction_ratio')",
+  )
+  if (!rows) return null
+  const settings = new Map(rows.map((row) => [row.key, row.value ?? '']))
+  return {
+    enabled: ['true', '1'].includes(settings.get('enable_points') ?? ''),
+    ratio: Number(settings.get('points_deduction_ratio')) || 100,
+  }
+}

@@ -1,0 +1,45 @@
+import { sameId, type Id } from '@/common/id'
+import { parseJson } from '@/common/json'
+
+interface UpgradeRule {
+  level_id?: Id | null
+  required_amount: number
+}
+
+/** A row of `member_levels`. */
+export interface MemberLevel {
+  id: Id
+  name: string
+  upgrade_amount: number | null
+}
+
+function readRules(text: string | null | undefined): UpgradeRule[] {
+  const rules = parseJson(text || '[]')
+  if (Array.isArray(rules)) return rules as UpgradeRule[]
+  console.error('解析升级规则失败:', text)
+  return []
+}
+
+/** The level that a member's total consumption newly reaches, or null; levels never go down. */
+export function resolveMemberLevelUpgrade(
+  settings: { enable_auto_upgrade?: string | null; member_upgrade_rules?: string | null },
+  totalConsume: number,
+  member: { level_id?: Id | null; level?: string | null },
+  levels: MemberLevel[],
+): Id | null {
+  if (settings.enable_auto_upgrade !== 'true') return null
+  const rules = readRules(settings.member_upgrade_rules).toSorted(
+    (a, b) => b.required_amount - a.required_amount,
+  )
+  const reached = rules.find((rule) => rule.required_amount <= totalConsume)
+  const next = levels.find((level) => sameId(level.id, reached?.level_id))
+  if (!reached || !next) return null
+
+  const present =
+    levels.find((level) => sameId(level.id, member.level_id)) ??
+    levels.find((level) => level.name === member.level)
+  const presentAmount =
+    rules.find((rule) => sameId(rule.level_id, present?.id))?.required_amount ??
+    present?.upgrade_amount
+  return presentAmount != null && presentAmount >= reached.required_amount ? null : next.id
+}

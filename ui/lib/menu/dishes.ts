@@ -1,0 +1,154 @@
+import { sameId, type Id } from '@/common/id'
+import { roundQuantity } from '@/common/money'
+import { formatLocalDate } from '@/common/time'
+import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
+
+export interface Dish {
+  id: Id
+  name: string
+  price: number
+  image?: string | null
+  category_id?: Id | null
+  /** 1 on sale, 0 sold out. */
+  status: number
+  /** JSON list of tag names. */
+  tags?: string | null
+  /** JSON list of date groups with their daily windows. */
+  time_limit?: string | null
+  stock?: number | null
+  stock_enabled?: number | null
+  is_weight?: number | null
+  unit?: string | null
+  /** "multi" when the dish has specification groups. */
+  spec_mode?: string | null
+  created_at?: string | null
+}
+
+export interface Combo {
+  id: Id
+  name: string
+  price: number
+  image?: string | null
+  status: number
+  allow_marketing?: number | null
+}
+
+function parseList(text: unknown): unknown[] {
+  try {
+    const value = typeof text === 'string' && text ? JSON.parse(text) : text
+    return Array.isArray(value) ? value : []
+  } catch {
+    return []
+  }
+}
+
+export const dishTags = (dish: Dish): string[] => parseList(dish.tags).map(String)
+
+interface SaleGroup {
+  dateRange?: [string, string] | null
+  times: { start: string; end: string }[]
+}
+
+function isSaleGroup(value: unknown): value is SaleGroup {
+  const times = (value as SaleGroup | null)?.times
+  return (
+    Array.isArray(times) &&
+    times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')
+  )
+}
+
+const minutes = (time: string): number => {
+  const [hours, rest] = time.split(':').map(Number)
+  return hours * 60 + rest
+}
+
+/** Whether the dish may be sold now; without readable windows it always may. */
+export function isInSaleWindow(dish: Dish, now = new Date()): boolean {
+  const groups = parseList(dish.time_limit)
+  if (!groups.length || !groups.every(isSaleGroup)) return true
+  const today = formatLocalDate(now)
+  const minute = now.getHours() * 60 + now.getMinutes()
+  return groups.some(
+    ({ dateRange, times }) =>
+      (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
+      times.some(({ start, end }) => minutes(start) <= minute && minute <= minutes(end)),
+  )
+}
+
+const managesStock = (dish: Dish, stock: StockSettings) => stock.enabled && !!dish.stock_enabled
+
+const isOutOfStock = (dish: Dish, stock: StockSettings): boolean =>
+  managesStock(dish, stock) && Number(dish.stock ?? 0) <= 0
+
+export const isLowStock = (dish: Dish, stock: StockSettings): boolean =>
+  managesStock(dish, stock) &&
+  !isOutOfStock(dish, stock) &&
+  Number(dish.stock) <= stock.stock_warning_threshold
+
+export interface DishState {
+  badge: string
+  /** Dimmed cards refuse a click with their reason. */
+  dimmed: boolean
+}
+
+export function dishState(dish: Dish, stock: StockSettings, now = new Date()): DishState {
+  if (!dish.status) return { badge: '已沽清', dimmed: true }
+  if (!isInSaleWindow(dish, now)) return { badge: '非售卖时段', dimmed: true }
+  if (!isOutOfStock(dish, stock)) return { badge: '', dimmed: false }
+  const forbidden = stock.stock_shortage_action === 'forbid'
+  return { badge: forbidden ? '库存不足' : '库存紧张', dimmed: forbidden }
+}
+
+export interface StockAnswer {
+  refused?: string
+  warning?: string
+}
+
+/** Whether one more of the dish may go into a cart that holds these lines. */
+export function checkStock(
+  dish: Dish,
+  cart: { id: Id; quantity: number }[],
+  stock: StockSettings,
+): StockAnswer {
+  if (!managesStock(dish, stock)) return {}
+  const unit = dish.is_weight ? dish.unit || 'kg' : '份'
+  const left = Number(dish.stock ?? 0)
+  const ordered = roundQuantity(
+    cart.filter(({ id }) => sameId(id, dish.id)).reduce((sum, line) => sum + line.quantity, 0),
+  )
+  const rest = roundQuantity(left - ordered)
+  if (stock.stock_shortage_action === 'forbid' && (dish.is_weight ? rest <= 0 : rest < 1)) {
+    return {
+      refused:
+        ordered > 0
+          ? `库存仅剩 ${left}${unit}，购物车已点 ${ordered}${unit}`
+          : '该菜品库存不足，无法点餐',
+    }
+  }
+  if (isOutOfStock(dish, stock)) return { warning: '该菜品库存不足，请注意' }
+  if (isLowStock(dish, stock)) return { warning: `该菜品库存仅剩 ${left}${unit}` }
+  return {}
+}
+
+export type DishSort = 'default' | 'price_asc' | 'price_desc' | 'sales' | 'newest'
+
+/** Sorts a copy; dishes that compare equal keep their order. */
+export function sortDishes(dishes: Dish[], sort: DishSort, sold: ReadonlyMap<string, number>) {
+  const price = (dish: Dish) => Number(dish.price) || 0
+  const count = (dish: Dish) => sold.get(String(dish.id)) ?? 0
+  const created = (dish: Dish) => dish.created_at ?? ''
+  switch (sort) {
+    case 'price_asc':
+      return dishes.toSorted((a, b) => price(a) - price(b))
+    case 'price_desc':
+      return dishes.toSorted((a, b) => price(b) - price(a))
+    case 'sales':
+      return dishes.toSorted((a, b) => count(b) - count(a))
+    case 'newest':
+      return dishes.toSorted((a, b) =>
+        created(a) < created(b) ? 1 : created(a) > created(b) ? -1 : 0,
+      )
+    default:
+      return dishes
+  }
+}

@@ -1,0 +1,88 @@
+import { sameId, type Id } from '@/common/id'
+import { roundTo } from '@/common/money'
+
+export interface SpecItem {
+  id: Id
+  group_id: Id
+  item_name: string
+  /** Yuan, may be negative. */
+  price_diff: number | null
+  is_default: number
+}
+
+export interface SpecGroup {
+  id: Id
+  group_name: string
+  is_required: number
+  allow_multi: number
+  items: SpecItem[]
+}
+
+/** The chosen item ids by group id. */
+export type SpecSelections = Record<string, Id[]>
+
+export interface SpecData {
+  selections: SpecSelections
+  /** Yuan for one unit. */
+  finalPrice: number
+  specText: string | null
+}
+
+export const isChosen = (selections: SpecSelections, group: SpecGroup, item: SpecItem): boolean =>
+  (selections[String(group.id)] ?? []).some((id) => sameId(id, item.id))
+
+export function defaultSelections(groups: SpecGroup[]): SpecSelections {
+  return Object.fromEntries(
+    groups.map((group) => {
+      const defaults = group.items.filter(({ is_default }) => is_default).map(({ id }) => id)
+      return [String(group.id), group.allow_multi ? defaults : defaults.slice(0, 1)]
+    }),
+  )
+}
+
+export function toggleSpec(
+  selections: SpecSelections,
+  group: SpecGroup,
+  item: SpecItem,
+): SpecSelections {
+  const key = String(group.id)
+  const chosen = selections[key] ?? []
+  const next = !group.allow_multi
+    ? [item.id]
+    : isChosen(selections, group, item)
+      ? chosen.filter((id) => !sameId(id, item.id))
+      : [...chosen, item.id]
+  return { ...selections, [key]: next }
+}
+
+export const missingSpec = (
+  groups: SpecGroup[],
+  selections: SpecSelections,
+): SpecGroup | undefined =>
+  groups.find((group) => group.is_required && !selections[String(group.id)]?.length)
+
+export function specData(
+  price: number,
+  specGroups: SpecGroup[],
+  selections: SpecSelections,
+): SpecData {
+  const chosen = specGroups
+    .map((group) => ({
+      group,
+      items: group.items.filter((item) => isChosen(selections, group, item)),
+    }))
+    .filter(({ items }) => items.length > 0)
+  const difference = chosen
+    .flatMap(({ items }) => items)
+    .reduce((sum, item) => sum + (item.price_diff ?? 0), 0)
+  return {
+    selections,
+    finalPrice: roundTo(price + difference),
+    specText:
+      chosen
+        .map(
+          ({ group, items }) => `${group.group_name}: ${items.map((i) => i.item_name).join('、')}`,
+        )
+        .join('; ') || null,
+  }
+}

@@ -1,0 +1,257 @@
+import type { Id } from '@/common/id'
+import { toFen, toYuan } from '@/common/money'
+import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
+import { activeFullReductionsSql, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
+import { isLiveLineSql, isOpenSql } from '@/ui/lib/sql'
+import { computeOrderAdditionalFees, sumFees } from './fees'
+
+/** What decides the amount of a stored line, or of one that is about to be stored. */
+export interface AmountLine {
+  dish_id?: Id | null
+  price: number
+  quantity: number
+  /** Yuan before the line discount; without it price × quantity. */
+  subtotal?: number | null
+  /** Tenths. */
+  discount_rate?: number | null
+  is_gift?: number | boolean | null
+  is_returned?: number | null
+  status?: number | null
+  combo_id?: Id | null
+  combo_allow_marketing?: number | null
+}
+
+/** The amounts of a row of `orders`, in yuan. */
+export interface AmountOrder {
+  order_no: string
+  /** Null is takeaway; an order that does not exist yet leaves the field out and is dine-in. */
+  table_id?: Id | null
+  guest_count?: number | null
+  original_amount?: number | null
+  discount_amount?: number | null
+  /** Fraction. */
+  discount_rate?: number | null
+  wipe_zero_amount?: number | null
+  service_fee?: number | null
+  final_amount?: number | null
+}
+
+export interface OrderSums {
+  originalFen: number
+  /** The part that promotions and the order discount may touch. */
+  eligibleFen: number
+}
+
+/** Whole numbers throughout, so that a half fen goes up here and in the database alike. */
+const thousandths = (fen: number, factor: number) => Math.floor((fen * factor + 500) / 1000)
+
+/** A line's amount before its discount, as `order_items.subtotal` holds it. */
+export const lineSubtotalFen = ({ subtotal, price, quantity }: AmountLine): number =>
+  subtotal == null ? thousandths(toFen(price), Math.round(quantity * 1000)) : toFen(subtotal)
+
+function lineFen(line: AmountLine): number {
+  const fen = lineSubtotalFen(line)
+  const rate = Number(line.discount_rate ?? 10)
+  return rate > 0 && rate < 10 ? thousandths(fen, Math.round(rate * 100)) : fen
+}
+
+const counts = (line: AmountLine) =>
+  !line.is_gift && line.is_returned !== 1 && Number(line.status ?? 0) !== 2
+
+const sumFen = (lines: AmountLine[]) => lines.reduce((sum, line) => sum + lineFen(line), 0)
+
+function sumLines(lines: AmountLine[]): OrderSums {
+  const counting = lines.filter(counts)
+  return { originalFen: sumFen(counting), eligibleFen: sumFen(counting.filter(isOpenToPromotions)) }
+}
+
+export const computeItemsOriginalFen = (lines?: AmountLine[] | null): number =>
+  sumLines(lines ?? []).originalFen
+
+/** The same sums, worked out by the database over the lines as a transaction leaves them. */
+const storedSumsSql = `
+  SELECT COALESCE(SUM(fen), 0) AS original,
+    COALESCE(SUM(CASE WHEN combo_id IS NOT NULL AND combo_allow_marketing = 0 THEN 0 ELSE fen END), 0)
+      AS eligible
+  FROM (
+    SELECT combo_id, combo_allow_marketing,
+      CASE WHEN discount_rate > 0 AND discount_rate < 10
+        THEN (gross * CAST(ROUND(discount_rate * 100) AS INTEGER) + 500) / 1000
+        ELSE gross END AS fen
+    FROM (
+      SELECT combo_id, combo_allow_marketing, discount_rate,
+        COALESCE(CAST(ROUND(subtotal * 100) AS INTEGER),
+          (CAST(ROUND(price * 100) AS INTEGER) * CAST(ROUND(quantity * 1000) AS INTEGER) + 500) / 1000
+        ) AS gross
+      FROM order_items
+      WHERE order_no = ? AND ${isLiveLineSql}
+        AND COALESCE(is_returned, 0) <> 1 AND COALESCE(is_gift, 0) = 0
+    )
+  )`
+
+/** A rate of tenths or thousandths in whole thousandths; 1 is no discount. */
+const permille = (discountRate: number | null | undefined) =>
+  Math.round(Number(discountRate ?? 1) * 1000)
+
+/** What an order discount, given as a fraction, takes off the eligible amount. */
+export const orderDiscountFen = (eligibleFen: number, discountRate?: number | null): number =>
+  thousandths(eligibleFen, 1000 - permille(discountRate))
+
+/** Amounts that are written back must not rest on half of what was to be read. */
+async function readRows<Row>(query: QueryRows, sql: string, params: SqlParams): Promise<Row[]> {
+  const reply = await query<Row>(sql, params)
+  if (!reply.success) throw new Error(reply.error || '读取订单金额失败')
+  return reply.data ?? []
+}
+
+async function readLines(query: QueryRows, orderNos: string | string[]): Promise<AmountLine[]> {
+  const numbers = [orderNos].flat()
+  if (!numbers.length) return []
+  return readRows<AmountLine>(
+    query,
+    `SELECT dish_id, price, quantity, subtotal, discount_rate, is_gift, is_returned, status,
+            combo_id, combo_allow_marketing
+     FROM order_items WHERE order_no IN (${numbers.map(() => '?').join(', ')})`,
+    numbers,
+  )
+}
+
+/** The sums over stored orders and over lines that are about to join them. */
+export const queryOrderAmountsFen = async (
+  query: QueryRows,
+  orderNos: string | string[],
+  extraLines: AmountLine[] = [],
+): Promise<OrderSums> => sumLines([...(await readLines(query, orderNos)), ...extraLines])
+
+/**
+ * The promotion reduction that an order's stored amounts imply. Without an order discount, the
+ * stored discount is a plain amount that came with an order from outside, and counts as one.
+ */
+export function computeMarketingFen(order: AmountOrder, feesFen = 0): number {
+  const discount = permille(order.discount_rate) === 1000 ? 0 : toFen(order.discount_amount)
+  return Math.max(
+    0,
+    toFen(order.original_amount) -
+      discount -
+      toFen(order.wipe_zero_amount) +
+      toFen(order.service_fee) +
+      feesFen -
+      toFen(order.final_amount),
+  )
+}
+
+/** An order's additional fees at the given subtotal in yuan, by default its stored one. */
+export async function computeOrderFeesFen(
+  query: QueryRows,
+  order: AmountOrder,
+  subtotal = Number(order.original_amount ?? 0),
+): Promise<number> {
+  const fees = await computeOrderAdditionalFees(query, {
+    orderNo: order.order_no,
+    subtotal,
+    orderType: order.table_id === null ? 'takeout' : 'dine_in',
+    peopleCount: order.guest_count || 1,
+  })
+  return toFen(sumFees(fees))
+}
+
+async function matchFullReductions(
+  query: QueryRows,
+  lines: AmountLine[],
+): Promise<FullReduceActivity[]> {
+  const now = formatLocalDateTime(new Date())
+  const activities = await readRows<FullReduceActivity>(query, activeFullReductionsSql, [now, now])
+  const openLines = lines
+    .filter((line) => counts(line) && isOpenToPromotions(line))
+    .map((line) => ({ id: line.dish_id ?? 0, category_id: null }))
+  return chainFullReductions(activities, {
+    eligibleAmount: toYuan(sumLines(lines).eligibleFen),
+    openLines,
+  })
+}
+
+const sumReductions = (activities: FullReduceActivity[]) =>
+  activities.reduce((sum, activity) => sum + toFen(activity.reduce_amount), 0)
+
+interface GrownOrder {
+  /** Every order whose lines count, the growing one included. */
+  orderNos?: string | string[]
+  extraLines?: AmountLine[]
+}
+
+/**
+ * The promotion reduction of an order that grows, by new dishes or by other orders merged into it:
+ * what it had, or the full reduction it has now reached. One that doesn't stack only counts for
+ * what it gives beyond the order discount.
+ */
+export async function computeGrownMarketingFen(
+  query: QueryRows,
+  order: AmountOrder,
+  { orderNos = order.order_no, extraLines = [] }: GrownOrder = {},
+): Promise<number> {
+  const implied = computeMarketingFen(order, await computeOrderFeesFen(query, order))
+  const lines = [...(await readLines(query, orderNos)), ...extraLines]
+  const reductions = await matchFullReductions(query, lines)
+  const discount =
+    reductions[0]?.stackable === 1
+      ? 0
+      : orderDiscountFen(sumLines(lines).eligibleFen, order.discount_rate)
+  return Math.max(implied, sumReductions(reductions) - discount)
+}
+
+/**
+ * Rewrites an open order's amounts. With `originalFromDb` they follow the lines as the earlier
+ * statements of the same transaction left them, otherwise the sums given.
+ */
+export function buildOrderAmountUpdate({
+  orderNo,
+  newOriginalFen = 0,
+  eligibleFen = newOriginalFen,
+  discountRate,
+  wipeZeroFen = 0,
+  serviceFeeFen = 0,
+  marketingFen = 0,
+  feesFen = 0,
+  now,
+  originalFromDb = false,
+  errorMessage = '订单状态已变化（可能已结账），操作失败',
+}: {
+  orderNo: string
+  newOriginalFen?: number
+  eligibleFen?: number
+  /** Fraction. */
+  discountRate?: number | null
+  wipeZeroFen?: number
+  serviceFeeFen?: number
+  marketingFen?: number
+  feesFen?: number
+  now: string
+  originalFromDb?: boolean
+  errorMessage?: string
+}): GuardedStatement {
+  return {
+    sql: `UPDATE orders
+          SET original_amount = sums.original / 100.0,
+              discount_amount = sums.discount / 100.0,
+              final_amount = (MAX(0, sums.original - sums.discount - ? - MIN(?, sums.original))
+                + ?) / 100.0,
+              updated_at = ?
+          FROM (SELECT original, (eligible * ? + 500) / 1000 AS discount
+                FROM (${originalFromDb ? storedSumsSql : 'SELECT ? AS original, ? AS eligible'})
+               ) AS sums
+          WHERE order_no = ? AND ${isOpenSql}`,
+    params: [
+      wipeZeroFen,
+      Math.max(0, marketingFen),
+      serviceFeeFen + feesFen,
+      now,
+      1000 - permille(discountRate),
+      ...(originalFromDb ? [orderNo] : [newOriginalFen, Math.min(eligibleFen, newOriginalFen)]),
+      orderNo,
+    ],
+    minChanges: 1,
+    errorMessage,
+  }
+}

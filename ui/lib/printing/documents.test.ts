@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest'
+import {
+  formatSpecText,
+  getBuiltInTemplateData,
+  type PrintTemplate,
+  type TemplateData,
+} from './documents'
+import { generateKitchenHtml } from './kitchenTicket'
+import { generateLabelHtml } from './label'
+import { receiptHtml } from './receipt'
+
+/** What the paper says, without markup and styles. */
+const textOf = (html: string) =>
+  html
+    .replace(/<style>[^]*<\/style>|<[^>]+>/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+const template = (type: PrintTemplate['type'], template_data: TemplateData): PrintTemplate => ({
+  type,
+  template_data,
+})
+const receipt = getBuiltInTemplateData('receipt')
+const kitchen = template('kitchen', getBuiltInTemplateData('kitchen'))
+
+const order = {
+  order_no: 'N1',
+  customer_no: 'A0001',
+  order_time: '2026-03-01 12:30:05',
+  original_amount: 100,
+  final_amount: 100,
+  discount_rate: 10,
+  pay_method: 'wechat',
+}
+const noodles = { id: 1, dish_name: '牛肉面', quantity: 2, subtotal: 56, kitchen_printed: 1 }
+
+test('a receipt lists what leads to its total, and nothing that does not', () => {
+  const plain = textOf(receiptHtml(order, [noodles], template('receipt', receipt)))
+  expect(plain).toContain('牛肉面 x2 ¥56.00')
+  expect(plain).toContain('合计： ¥100.00 支付： 微信支付')
+  expect(plain).not.toMatch(/小计|整单/)
+
+  const discounted = receiptHtml(
+    { ...order, discount_rate: 8.8, final_amount: 85 },
+    [noodles],
+    template('receipt', { ...receipt, footer: { ...receipt.footer, showDiscount: true } }),
+    '店',
+    '取餐号',
+    [{ fee_name: '茶位费', amount: 2 }],
+    { couponAmount: 5, couponName: '五元券' },
+  )
+  expect(textOf(discounted)).toContain(
+    '小计： ¥100.00 五元券： -¥5.00 整单8.8折： -¥12.00 茶位费： +¥2.00 合计： ¥85.00',
+  )
+})
+
+test('names and template texts from outside stay text', () => {
+  const attack = `<img src=x onerror="alert(1)">`
+  const family = 'x;}</style><script>'
+  const html = receiptHtml(
+    { ...order, customer_no: attack },
+    [{ ...noodles, dish_name: attack, combo_name: attack }],
+    template('receipt', { ...receipt, fontFamily: family, fontSize: family, width: family }),
+    attack,
+    attack,
+    [{ fee_name: attack, amount: 1 }],
+  )
+  expect(html).not.toMatch(/<img|<script/)
+  expect(html.match(/<\/style>/g)).toHaveLength(1)
+})
+
+test('a kitchen ticket carries what is still to be cooked', () => {
+  const lines = [
+    noodles,
+    { ...noodles, dish_name: '退菜', status: 2, kitchen_printed: 0 },
+    { ...noodles, dish_name: '鲈鱼', spec_name: '清蒸', remark: '少盐', kitchen_printed: 0 },
+  ]
+  const ticket = textOf(generateKitchenHtml(order, lines, kitchen, '取餐号', true))
+  expect(ticket).toContain('鲈鱼 x2 清蒸 备注：少盐')
+  expect(ticket).not.toMatch(/牛肉面|退菜/)
+  expect(textOf(generateKitchenHtml(order, [noodles], kitchen, '取餐号', true))).toContain(
+    '暂无新菜品',
+  )
+})
+
+test('a vertical label is the same paper, turned', () => {
+  const data = { content: { showDishName: true }, labelWidth: 40, labelHeight: 60 }
+  const size = (orientation: string) =>
+    /size: (.*);/.exec(
+      generateLabelHtml(order, noodles, template('label', { ...data, orientation })),
+    )![1]
+  expect([size('horizontal'), size('vertical')]).toEqual(['40mm 60mm', '60mm 40mm'])
+})
+
+test.each([
+  [{ spec_name: '大份', spec_selections: '["小份"]' }, '大份'],
+  [{ spec_selections: '[{"item_name":"大份"},{"name":"微辣"},"加蛋",{}]' }, '大份/微辣/加蛋'],
+  [{ spec_selections: '{"7":[9007199254740995]}' }, ''],
+  [{ spec_selections: { size: '大份', none: '' } }, '大份'],
+])('the specification %j reads %s', (line, text) => {
+  expect(formatSpecText({ quantity: 1, ...line })).toBe(text)
+})

@@ -1,0 +1,127 @@
+import { formatDate } from '@/ui/lib/format'
+import { html, type Markup } from '@/ui/lib/html'
+import {
+  defaultCaption,
+  defaultFont,
+  formatSpecText,
+  nameTags,
+  orderTime,
+  px,
+  row,
+  ruler,
+  ticketPage,
+  ticketSections,
+  type PrintedLine,
+  type PrintedOrder,
+  type PrintTemplate,
+} from './documents'
+
+/** The lines that a kitchen ticket carries: nobody cooks a returned dish. */
+export const kitchenLines = <Line extends PrintedLine>(lines: Line[], onlyUnprinted: boolean) =>
+  lines.filter(
+    (line) =>
+      !line.is_returned && Number(line.status) !== 2 && !(onlyUnprinted && line.kitchen_printed),
+  )
+
+export function generateKitchenHtml(
+  order: PrintedOrder,
+  lines: PrintedLine[],
+  template: PrintTemplate,
+  customerNoLabel = defaultCaption,
+  onlyUnprinted = false,
+): string {
+  const { data, header, body, footer, fontSize } = ticketSections(template)
+  const listed = body.showItems ? kitchenLines(lines, onlyUnprinted) : []
+  const large = (content: Markup) =>
+    html`<div style="font-weight:bold;${px(fontSize + 4)}">${content}</div>`
+  const item = (line: PrintedLine, index: number) => {
+    const style = line.is_added
+      ? 'background:#e8f5e9;border-left:3px solid #2e7d32'
+      : body.highlightNew && index === 0
+        ? 'background:#fff9c4;font-weight:bold'
+        : ''
+    const spec = formatSpecText(line)
+    return html`<div style="margin:8px 0;padding:4px;${style}">
+      <div class="row line">
+        <span
+          ><b>${line.dish_name}</b
+          >${nameTags(line, px(fontSize - 2))}${!!line.is_added && html` <span style="color:#fff;background:#2e7d32;padding:0 4px;${px(fontSize - 2)}">加菜</span>`}</span
+        >
+        ${!!body.showQuantity && html`<span style="width:60px;text-align:right;${px(fontSize + 2)}">x${line.quantity}</span>`}
+      </div>
+      ${spec && html`<div>${spec}</div>`}
+      ${!!body.showRemark && line.remark && html`<div>备注：${line.remark}</div>`}
+    </div>`
+  }
+
+  const content = html`<div class="center">
+      ${!!header.showTitle && html`<h1 style="${px(fontSize + 6)}">${String(header.title || '厨房单')}</h1>`}
+    </div>
+    ${ruler} ${!!header.showOrderNo && row('订单号：', order.order_no)}
+    ${header.showCustomerNo !== false && order.customer_no && large(row(`${customerNoLabel}：`, order.customer_no))}
+    ${!!header.showTableNo && order.table_no && large(row('桌台：', order.table_no))}
+    ${!!header.showTime && row('下单时间：', orderTime(order, 'HH:mm:ss'))}
+    ${listed.length > 0 && html`${ruler}${listed.map(item)}`}
+    ${
+      onlyUnprinted &&
+      listed.length === 0 &&
+      html`${ruler}
+        <p class="center" style="color:#666">暂无新菜品</p>`
+    }
+    ${ruler} ${!!footer.showPrintTime && row('打印时间：', formatDate(new Date(), 'HH:mm:ss'))}`
+  return ticketPage({ data, fontSize, lineHeight: 1.8, content })
+}
+
+export interface KitchenNotice {
+  title: string
+  lines: string[]
+  timeText: string
+}
+
+export const noticeHtml = ({ title, lines, timeText }: KitchenNotice): string =>
+  html`<!doctype html>
+    <html>
+      <head>
+        <meta charset="utf-8" />
+        <style>
+          @page {
+            margin: 0;
+          }
+          * {
+            box-sizing: border-box;
+          }
+          body {
+            margin: 0;
+            padding: 20px;
+            width: 300px;
+            max-width: 100%;
+            color: #000;
+            font: bold 16px/1.8 ${{ markup: defaultFont }};
+          }
+          h1 {
+            margin: 0;
+            font-size: 22px;
+            text-align: center;
+          }
+          hr {
+            border: 0;
+            border-top: 1px dashed #000;
+          }
+          .line {
+            margin: 4px 0;
+          }
+          .time {
+            text-align: center;
+            font-size: 13px;
+            font-weight: normal;
+          }
+        </style>
+      </head>
+      <body>
+        <h1>${title}</h1>
+        <hr />
+        ${lines.map((line) => html`<div class="line">${line}</div>`)}
+        <hr />
+        <div class="time">${timeText}</div>
+      </body>
+    </html>`.markup

@@ -1,0 +1,167 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { Connection } from '@/host/db/connection'
+import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
+import { buildShiftReportHtml } from './shiftReport'
+import {
+  closeShiftStatements,
+  describeOpeningFailure,
+  expectedCash,
+  needsReason,
+  openShiftSql,
+  openShiftStatements,
+  readShiftFigures,
+  readShiftSnapshot,
+  shiftHistorySql,
+  type Shift,
+} from './shifts'
+
+const start = '2026-03-01 08:00:00'
+const end = '2026-03-01 16:00:00'
+const operator = { operatorId: 1, operatorName: '小王' }
+
+let db: Connection
+const openShift = (now = start) =>
+  runStatements(db, openShiftStatements({ ...operator, shiftType: '早班', reserve: 120.5, now }))
+
+beforeEach(() => {
+  db = migratedDatabase()
+  openShift()
+  db.exec(`
+    INSERT INTO orders (order_no, status, pay_method, final_amount, order_time) VALUES
+      ('A', 'completed', 'cash', 0.1, '${start}'), ('B', 'refunded', 'cash', 0.2, '2026-03-01 09:00:00'),
+      ('C', 'completed', 'free', 0, '2026-03-01T10:00:00'), ('D', 'completed', 'cash', 500, '${end}'),
+      ('E', 'completed', 'cash', 500, '2026-03-01 07:59:59'),
+      ('F', 'pending', NULL, 30, '2026-03-01 11:00:00'), ('G', 'confirmed', NULL, 30, '2026-02-28 11:00:00');
+    INSERT INTO payment_transactions
+      (transaction_no, order_no, pay_method, trade_type, amount, pay_time, refund_amount, refund_time)
+    VALUES
+      ('1', 'A', 'cash', 'pay', 0.1, '${start}', 0, NULL),
+      ('2', 'E', 'cash', 'pay', 0.2, '2026-03-01 08:30:00', 0, NULL),
+      ('3', 'D', 'cash', 'pay', 500, '${end}', 0, NULL),
+      ('4', 'B', 'wechat', 'pay', 88, '2026-03-01 09:00:00', 0, NULL),
+      ('5', 'old', 'cash', 'refund', 0, '2026-02-01 09:00:00', 0.05, '2026-03-01 12:00:00'),
+      ('6', 'old', 'wechat', 'refund', 0, NULL, 10, '2026-03-01 12:00:00'),
+      ('7', 'r', 'cash', 'deposit', 100, '2026-03-01 09:00:00', 0, NULL),
+      ('8', 'r', 'cash', 'deposit_refund', 0, NULL, 20, '2026-03-01 09:00:00'),
+      ('9', 'r', 'cash', 'deposit_apply', 80, '2026-03-01 09:00:00', 0, NULL),
+      ('10', 'm', '现金', 'recharge', 200, '2026-03-01 09:00:00', 0, NULL),
+      ('11', 'm', 'cash', 'recharge_refund', 0, NULL, 50, '2026-03-01 09:00:00'),
+      ('12', 'm', 'wechat', 'recharge', 1000, '2026-03-01 09:00:00', 0, NULL)`)
+})
+
+const currentShift = () => db.prepare(openShiftSql).get<Shift>()!
+
+it('counts orders by their time and money by the moment it moved', async () => {
+  const figures = await readShiftFigures(queryRowsOf(db), start, end)
+  expect(figures).toEqual({
+    endTime: end,
+    failure: null,
+    openOrders: [{ order_no: 'F', final_amount: 30 }],
+    stats: {
+      orderCount: 3,
+      grossAmount: 0.3,
+      freeOrderCount: 1,
+      refundCount: 2,
+      refundAmount: 10.05,
+      refundCash: 0.05,
+      payCash: 0.3,
+      payWechat: 88,
+      payAlipay: 0,
+      payCard: 0,
+      payBalance: 0,
+      payMixed: 0,
+      depositCollected: 100,
+      depositApplied: 80,
+      depositRefunded: 20,
+      depositForfeited: 0,
+      depositCashNet: 80,
+      rechargeCash: 150,
+    },
+  })
+  // 120.5 + 0.3 − 0.05 + 80 + 150
+  expect(expectedCash(currentShift(), figures.stats)).toBe(350.75)
+  expect(buildShiftReportHtml(currentShift(), figures.stats, end)).toContain('¥350.75')
+})
+
+it('says when figures are missing, so that no shift is closed on them', async () => {
+  db.exec('DROP TABLE payment_transactions')
+  const { failure, stats } = await readShiftFigures(queryRowsOf(db), start, end)
+  expect(failure).toContain('payment_transactions')
+  expect(stats.orderCount).toBe(3)
+})
+
+it('closes a shift once, with its snapshot and its log entry', async () => {
+  const shift = currentShift()
+  const figures = await readShiftFigures(queryRowsOf(db), start, end)
+  const closing = closeShiftStatements({
+    ...operator,
+    shift,
+    figures,
+    actualCash: 345.75,
+    differenceReason: '找零',
+    endEmployeeId: null,
+    remark: '',
+  })
+  runStatements(db, closing)
+  expect(db.prepare(openShiftSql).get()).toBeUndefined()
+  const closed = db.prepare(shiftHistorySql).get<Shift>()!
+  expect(closed).toMatchObject({
+    status: 'closed',
+    end_time: end,
+    expected_cash: 350.75,
+    actual_cash: 345.75,
+    difference_amount: -5,
+  })
+  expect(readShiftSnapshot(closed)).toMatchObject({
+    isCurrentCaliber: true,
+    refundCount: 2,
+    cash: { expected: 350.75, difference: -5, differenceReason: '找零' },
+  })
+  const logged = () => db.prepare(`SELECT action, details FROM operation_logs`).all()
+  expect(logged()).toEqual([
+    { action: '开始班次', details: '开始早班，备用金 ¥120.5 (操作员: 小王)' },
+    {
+      action: '结束班次',
+      details: '结束早班，营业毛额 ¥0.30，订单 3 单，应有现金 ¥350.75，差异 ¥-5.00 (操作员: 小王)',
+    },
+  ])
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(() => runStatements(db, closing)).toThrow('班次状态已变化，请刷新后重试')
+  expect(logged()).toHaveLength(2)
+})
+
+it('opens one shift at a time, also from two windows', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  let error = ''
+  try {
+    openShift()
+  } catch (refusal) {
+    error = String(refusal)
+  }
+  expect(describeOpeningFailure(error)).toBe('已有进行中的班次（并发开启被拦截），请刷新')
+  expect(db.prepare('SELECT COUNT(*) AS count FROM operation_logs').get()).toEqual({ count: 1 })
+})
+
+it.each([
+  { difference: 0.01, reason: '', shown: 0.01, needed: false },
+  { difference: -0.02, reason: ' ', shown: -0.02, needed: true },
+  { difference: -5, reason: '找零', shown: -5, needed: false },
+  { difference: -5, reason: '找零', shown: -3, needed: true },
+])('asks for a reason: $difference, "$reason", shown $shown', (row) => {
+  expect(needsReason(row.difference, row.reason, row.shown)).toBe(row.needed)
+})
+
+it('reads the snapshots of older shifts, and closed shifts without one', () => {
+  const shift = { ...currentShift(), order_count: 4, expected_cash: null, cash_amount: 300 }
+  const stats_data = '{"orderCount":9,"refund":{"count":2,"amount":30}}'
+  expect(readShiftSnapshot({ ...shift, stats_data })).toMatchObject({
+    isCurrentCaliber: false,
+    orderCount: 9,
+    refundAmount: 30,
+  })
+  expect(readShiftSnapshot({ ...shift, stats_data: null })).toMatchObject({
+    orderCount: 4,
+    cash: { expected: 300 },
+  })
+})

@@ -1,0 +1,360 @@
+import type { Id } from '@/common/id'
+import { parseJson } from '@/common/json'
+import { formatAmount, roundTo } from '@/common/money'
+import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import { insertInto, isOpenSql, updateRows } from '@/ui/lib/sql'
+import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
+
+/** A row of `shift_records` with the name of the employee who opened it. */
+export interface Shift {
+  id: Id
+  employee_name: string | null
+  shift_type: string
+  reserve_amount: number | null
+  cash_amount: number | null
+  total_amount: number | null
+  order_count: number | null
+  expected_cash: number | null
+  actual_cash: number | null
+  difference_amount: number | null
+  stats_data: string | null
+  created_at: string
+  end_time: string | null
+}
+
+const noStats = () => ({
+  orderCount: 0,
+  grossAmount: 0,
+  freeOrderCount: 0,
+  refundCount: 0,
+  refundAmount: 0,
+  refundCash: 0,
+  payCash: 0,
+  payWechat: 0,
+  payAlipay: 0,
+  payCard: 0,
+  payBalance: 0,
+  payMixed: 0,
+  depositCollected: 0,
+  depositApplied: 0,
+  depositRefunded: 0,
+  depositForfeited: 0,
+  depositCashNet: 0,
+  rechargeCash: 0,
+})
+
+/** Orders count by the time they were placed, money by the moment it moved; all in yuan. */
+export type ShiftStats = ReturnType<typeof noStats>
+
+export interface ShiftFigures {
+  stats: ShiftStats
+  /** Orders of the shift that nobody has paid yet, at most 20. */
+  openOrders: { order_no: string; final_amount: number }[]
+  endTime: string
+  /** Why some figures are missing; a shift can't be closed on them. */
+  failure: string | null
+}
+
+const selectShifts = `
+  SELECT s.*, e.name AS employee_name
+  FROM shift_records s LEFT JOIN employees e ON e.id = s.employee_id`
+
+export const openShiftSql = `${selectShifts}
+  WHERE s.status = 'open' AND s.end_time IS NULL ORDER BY s.created_at DESC LIMIT 1`
+
+export const shiftHistorySql = `${selectShifts}
+  WHERE s.status = 'closed' OR s.end_time IS NOT NULL ORDER BY s.created_at DESC LIMIT 50`
+
+/**
+ * The start counts, the end doesn't. The plain comparison lets an index find the day; a plus before
+ * other columns (`+status`) keeps their indexes out of its way.
+ */
+const inWindow = (column: string) =>
+  `${column} >= ? AND datetime(${column}) >= datetime(?) AND datetime(${column}) < datetime(?)`
+
+const refunds = `('refund', 'deposit_refund', 'recharge_refund')`
+
+interface Movement {
+  trade_type: string
+  pay_method: string
+  count: number
+  total: number
+}
+
+const payFields: Record<string, keyof ShiftStats> = {
+  cash: 'payCash',
+  wechat: 'payWechat',
+  alipay: 'payAlipay',
+  card: 'payCard',
+  balance: 'payBalance',
+  mixed: 'payMixed',
+}
+
+function addMovement(stats: ShiftStats, { trade_type, pay_method, count, total }: Movement) {
+  const method = pay_method === '现金' ? 'cash' : pay_method
+  const cash = method === 'cash' ? total : 0
+  const add = (field: keyof ShiftStats, amount: number) => {
+    stats[field] = roundTo(stats[field] + amount)
+  }
+  switch (trade_type) {
+    case 'pay':
+      if (payFields[method]) add(payFields[method], total)
+      break
+    case 'refund':
+      add('refundCount', count)
+      add('refundAmount', total)
+      add('refundCash', cash)
+      break
+    case 'deposit':
+      add('depositCollected', total)
+      add('depositCashNet', cash)
+      break
+    case 'deposit_apply':
+      add('depositApplied', total)
+      break
+    case 'deposit_refund':
+      add('depositRefunded', total)
+      add('depositCashNet', -cash)
+      break
+    case 'deposit_forfeit':
+      add('depositForfeited', total)
+      break
+    case 'recharge':
+      add('rechargeCash', cash)
+      break
+    case 'recharge_refund':
+      add('rechargeCash', -cash)
+      break
+  }
+}
+
+/** The figures of a shift that began at `startTime`, up to `endTime` (both local time text). */
+export async function readShiftFigures(
+  query: QueryRows,
+  startTime: string,
+  endTime: string,
+): Promise<ShiftFigures> {
+  const stats = noStats()
+  let failure: string | null = null
+  const read = async <Row>(sql: string, params: SqlParams): Promise<Row[]> => {
+    const reply = await query<Row>(sql, params)
+    if (!reply.success) failure ??= reply.error || '读取班次数据失败'
+    return reply.data ?? []
+  }
+  const day = startTime.slice(0, 10)
+  const window = [day, startTime, endTime]
+
+  const [orders, movements, openOrders] = await Promise.all([
+    read<Pick<ShiftStats, 'orderCount' | 'grossAmount' | 'freeOrderCount'>>(
+      `SELECT COUNT(*) AS orderCount, ROUND(COALESCE(SUM(final_amount), 0), 2) AS grossAmount,
+              COUNT(CASE WHEN pay_method = 'free' THEN 1 END) AS freeOrderCount
+       FROM orders
+       WHERE +status IN ('completed', 'partial_refunded', 'refunded') AND ${inWindow('order_time')}`,
+      window,
+    ),
+    read<Movement>(
+      `SELECT trade_type, pay_method, COUNT(*) AS count, ROUND(SUM(
+                CASE WHEN trade_type IN ${refunds} THEN COALESCE(refund_amount, amount) ELSE amount END
+              ), 2) AS total
+       FROM (SELECT *, CASE WHEN trade_type IN ${refunds} THEN refund_time ELSE pay_time END AS moved_at
+             FROM payment_transactions)
+       WHERE ${inWindow('moved_at')}
+       GROUP BY trade_type, pay_method`,
+      window,
+    ),
+    read<ShiftFigures['openOrders'][number]>(
+      `SELECT order_no, final_amount FROM orders
+       WHERE ${isOpenSql} AND order_time >= ? AND datetime(order_time) >= datetime(?)
+       ORDER BY order_time DESC LIMIT 20`,
+      [day, startTime],
+    ),
+  ])
+  Object.assign(stats, orders[0])
+  for (const movement of movements) addMovement(stats, movement)
+  return { stats, openOrders, endTime, failure }
+}
+
+export const shiftReserve = (shift: Shift): number =>
+  Number(shift.reserve_amount ?? shift.cash_amount ?? 0)
+
+export const expectedCash = (shift: Shift, stats: ShiftStats): number =>
+  roundTo(
+    shiftReserve(shift) +
+      stats.payCash -
+      stats.refundCash +
+      stats.depositCashNet +
+      stats.rechargeCash,
+  )
+
+export const netRevenue = (stats: ShiftStats): number =>
+  roundTo(stats.grossAmount - stats.refundAmount)
+
+/**
+ * Whether the difference still has to be explained. A reason stands for the difference that it was
+ * typed for: when newer figures change that, it is asked for again.
+ */
+export const needsReason = (
+  difference: number,
+  reason: string,
+  explainedDifference = difference,
+): boolean => Math.abs(difference) > 0.01 && (!reason.trim() || difference !== explainedDifference)
+
+interface Operator {
+  operatorId: Id | null
+  operatorName: string | null
+}
+
+const logShift = (action: string, content: string, operator: Operator, now: string) =>
+  insertLogEntry(
+    {
+      employeeId: operator.operatorId,
+      operator: operator.operatorName,
+      module: '交接班',
+      action,
+      content,
+    },
+    now,
+  )
+
+export const openShiftStatements = ({
+  shiftType,
+  reserve,
+  now,
+  ...operator
+}: Operator & { shiftType: string; reserve: number; now: string }): GuardedStatement[] => [
+  insertInto('shift_records', {
+    employee_id: operator.operatorId,
+    shift_type: shiftType,
+    reserve_amount: roundTo(reserve),
+    cash_amount: roundTo(reserve),
+    total_amount: 0,
+    order_count: 0,
+    status: 'open',
+    created_at: now,
+    updated_at: now,
+  }),
+  logShift('开始班次', `开始${shiftType}，备用金 ¥${roundTo(reserve)}`, operator, now),
+]
+
+/** Two windows may open a shift at once; the database lets only the first through. */
+export const describeOpeningFailure = (error: string): string =>
+  /uk_shift_records_open|UNIQUE/.test(error)
+    ? '已有进行中的班次（并发开启被拦截），请刷新'
+    : `开始班次失败: ${error}`
+
+export interface ShiftClosing extends Operator {
+  shift: Shift
+  figures: ShiftFigures
+  actualCash: number
+  differenceReason: string
+  endEmployeeId: Id | null
+  remark: string
+}
+
+function takeSnapshot({ shift, figures, differenceReason, ...closing }: ShiftClosing): string {
+  const { stats } = figures
+  const expected = expectedCash(shift, stats)
+  return JSON.stringify({
+    caliber: 'v2-dual-dimension',
+    startTime: shift.created_at,
+    endTime: figures.endTime,
+    reserve: shiftReserve(shift),
+    orderCount: stats.orderCount,
+    grossAmount: stats.grossAmount,
+    refundCount: stats.refundCount,
+    refundAmount: stats.refundAmount,
+    netAmount: netRevenue(stats),
+    freeCount: stats.freeOrderCount,
+    payment: {
+      cash: stats.payCash,
+      wechat: stats.payWechat,
+      alipay: stats.payAlipay,
+      card: stats.payCard,
+      balance: stats.payBalance,
+      mixed: stats.payMixed,
+    },
+    refundCash: stats.refundCash,
+    rechargeCash: stats.rechargeCash,
+    deposit: {
+      collected: stats.depositCollected,
+      applied: stats.depositApplied,
+      refunded: stats.depositRefunded,
+      forfeited: stats.depositForfeited,
+      cashNet: stats.depositCashNet,
+    },
+    cash: {
+      expected,
+      actual: closing.actualCash,
+      difference: roundTo(closing.actualCash - expected),
+      differenceReason,
+    },
+    inFlightOrders: figures.openOrders,
+  })
+}
+
+export function closeShiftStatements(closing: ShiftClosing): GuardedStatement[] {
+  const { shift, figures, actualCash } = closing
+  const { stats, endTime } = figures
+  const expected = expectedCash(shift, stats)
+  const difference = roundTo(actualCash - expected)
+  const signed = `${difference > 0 ? '+¥' : '¥'}${formatAmount(difference)}`
+  const content =
+    `结束${shift.shift_type}，营业毛额 ¥${formatAmount(stats.grossAmount)}，` +
+    `订单 ${stats.orderCount} 单，应有现金 ¥${formatAmount(expected)}` +
+    (difference ? `，差异 ${signed}` : '')
+  return [
+    {
+      ...updateRows(
+        'shift_records',
+        {
+          status: 'closed',
+          end_time: endTime,
+          updated_at: endTime,
+          total_amount: stats.grossAmount,
+          order_count: stats.orderCount,
+          cash_amount: actualCash,
+          actual_cash: actualCash,
+          reserve_amount: shiftReserve(shift),
+          expected_cash: expected,
+          difference_amount: difference,
+          end_employee_id: closing.endEmployeeId,
+          remark: closing.remark,
+          stats_data: takeSnapshot(closing),
+        },
+        { sql: `id = ? AND status = 'open'`, params: [shift.id] },
+      ),
+      minChanges: 1,
+      errorMessage: '班次状态已变化，请刷新后重试',
+    },
+    logShift('结束班次', content, closing, endTime),
+  ]
+}
+
+interface StoredSnapshot {
+  caliber?: string
+  orderCount?: number
+  grossAmount?: number
+  refundCount?: number
+  refundAmount?: number
+  /** How older shifts kept their refunds. */
+  refund?: { count?: number; amount?: number }
+  cash?: { expected?: number; actual?: number; difference?: number; differenceReason?: string }
+}
+
+/** What is known of a closed shift; older ones kept less, or nothing beside their own row. */
+export function readShiftSnapshot(shift: Shift) {
+  const snapshot = (parseJson(shift.stats_data ?? '') ?? {}) as StoredSnapshot
+  return {
+    isCurrentCaliber: snapshot.caliber === 'v2-dual-dimension',
+    orderCount: snapshot.orderCount ?? shift.order_count,
+    grossAmount: snapshot.grossAmount ?? shift.total_amount,
+    refundCount: snapshot.refundCount ?? snapshot.refund?.count,
+    refundAmount: snapshot.refundAmount ?? snapshot.refund?.amount,
+    cash: snapshot.cash ?? {
+      expected: shift.expected_cash ?? shift.cash_amount,
+      actual: shift.actual_cash ?? shift.cash_amount,
+      difference: shift.difference_amount,
+      differenceReason: '',
+    },
+  }
+}

@@ -1,0 +1,14 @@
+import type { Id } from '@/common/id'
+
+/** A row of `tables`. */
+export interface CartTable {
+  id: Id
+  number: string
+  type?: string | null
+  capacity?: number | null
+  status?: number
+  min_consumption?: number | null
+  service_fee_enabled?: number | null
+  service_fee_type?: string | null
+  service_fee?: number | null
+}

@@ -1,0 +1,58 @@
+import type { Id } from '@/common/id'
+import type { GuardedStatement, SqlParams } from '@/common/sql'
+import { isOpenSql } from '@/ui/lib/sql'
+
+/** 0 free, 1 occupied, 2 reserved, 3 disabled. */
+const setStatus = (id: Id, from: string, to: number, errorMessage?: string): GuardedStatement => ({
+  sql: `UPDATE tables SET status = ${to} WHERE id = ? AND status IN (${from})`,
+  params: [id],
+  ...(errorMessage && { minChanges: 1, errorMessage }),
+})
+
+export const releaseTableStatement = (id: Id) =>
+  setStatus(id, '1', 0, '桌台状态已变化，请刷新后重试')
+
+export const markTableOccupiedStatement = (id: Id) => setStatus(id, '0, 1, 2', 1)
+
+export const occupyTableStatement = (id: Id) =>
+  setStatus(id, '0, 1, 2', 1, '桌台已被占用或状态已变化，请刷新后重试')
+
+export const disableTableStatement = (id: Id) =>
+  setStatus(id, '0', 3, '桌台正在使用中，请先结账或转台后再停用')
+
+export const enableTableStatement = (id: Id) =>
+  setStatus(id, '3', 0, '桌台状态已变化，请刷新后重试')
+
+const tablesWithOpenOrders = `SELECT table_id FROM orders WHERE ${isOpenSql} AND table_id IS NOT NULL`
+
+/**
+ * Frees the table that an order leaves for another (`movingTo`) or for good, unless other guests
+ * still have an open order there.
+ */
+export const releaseTableOfOrder = (
+  orderNo: string,
+  movingTo: Id | null = null,
+): GuardedStatement => ({
+  sql: `UPDATE tables SET status = 0
+        WHERE id = (SELECT table_id FROM orders WHERE order_no = ?) AND id IS NOT ? AND status = 1
+          AND id NOT IN (${tablesWithOpenOrders} AND order_no <> ?)`,
+  params: [orderNo, movingTo, orderNo],
+})
+
+type RunStatement = (
+  sql: string,
+  params?: SqlParams,
+) => Promise<{ success: boolean; data?: { changes: number } }>
+
+/** Brings free and occupied tables in line with the open orders; others are left alone. */
+export async function reconcileTableStatuses(
+  run: RunStatement,
+): Promise<{ released: number; occupied: number }> {
+  const released = await run(
+    `UPDATE tables SET status = 0 WHERE status = 1 AND id NOT IN (${tablesWithOpenOrders})`,
+  )
+  const occupied = await run(
+    `UPDATE tables SET status = 1 WHERE status = 0 AND id IN (${tablesWithOpenOrders})`,
+  )
+  return { released: released.data?.changes ?? 0, occupied: occupied.data?.changes ?? 0 }
+}
