@@ -7,6 +7,7 @@ export default defineConfig({
   plugins: [vue()],
   resolve: { tsconfigPaths: true },
   test: {
+    silent: 'passed-only',
     testTimeout: 15_000,
     hookTimeout: 60_000,
     projects: [

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/application'
+import { onScreen } from '@/testing/screen'
 import { addStaff, fill, signInAs, trySignIn } from '@/testing/staff'
 
 let app: RunningApplication
@@ -9,20 +10,12 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const says = (text: string) =>
-  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
-
-/** A list that is being read swallows clicks. */
-async function click(selector: string) {
-  await app.page.waitForSelector('.el-loading-mask', { hidden: true })
-  await app.page.locator(selector).click()
-}
-const press = (text: string, within = 'main') => click(`${within} ::-p-text(${text})`)
+const { click, press, says, goTo } = onScreen(() => app.page)
 const rowOf = (name: string) => `.el-table__row:has([aria-label="启用${name}"])`
 
 async function openEmployees() {
   await app.page.waitForSelector('nav')
-  await app.page.evaluate(() => void (location.hash = '/employees'))
+  await goTo('/employees')
   await app.page.waitForSelector(rowOf('服务员'))
 }
 
@@ -36,17 +29,17 @@ test('a manager adds an account, which signs in with exactly the rights it was g
   await fill(page, '请输入员工姓名', '周敏')
   await fill(page, '请输入登录用户名', 'zhou')
   await fill(page, '请输入登录密码', 'short')
-  await press('保存', '.el-dialog')
+  await press('保存')
   await says('密码至少6个字符')
   await fill(page, '请输入登录密码', 'long enough')
-  await press('保存', '.el-dialog')
+  await press('保存')
   await says('员工添加成功')
 
   await page.waitForSelector(rowOf('周敏'))
   await press('权限', `${rowOf('周敏')} td:last-child`)
-  await press('收银台', '.el-dialog')
-  await press('预订管理', '.el-dialog')
-  await press('保存权限', '.el-dialog')
+  await press('收银台')
+  await press('预订管理')
+  await press('保存权限')
   await says('权限配置已保存')
 
   await page.reload()
@@ -68,12 +61,12 @@ test('an account is switched off only once that is confirmed, and then kept out'
   const isOn = () => page.$eval(toggle, (each) => each.classList.contains('is-checked'))
 
   await click(toggle)
-  await press('取消', '.el-message-box')
+  await press('取消')
   await page.waitForSelector('.el-message-box', { hidden: true })
   expect(await isOn()).toBe(true)
 
   await click(toggle)
-  await press('确定禁用', '.el-message-box')
+  await press('确定禁用')
   await says('状态更新成功')
   expect(await isOn()).toBe(false)
 

@@ -1,6 +1,15 @@
 import { ElMessageBox } from 'element-plus'
 import type { VNode } from 'vue'
 
+export interface QuestionOptions {
+  title?: string
+  confirm?: string
+  cancel?: string
+  type?: 'warning' | 'info' | 'error' | 'success'
+  /** Turned off where no Enter must confirm what only a person can know. */
+  autofocus?: boolean
+}
+
 /**
  * Asks before a step and answers whether it was confirmed. A text may have several lines and is
  * never read as HTML, since it can hold names from outside.
@@ -11,10 +20,9 @@ export async function confirmAction(
     title = '提示',
     confirm = '确定',
     cancel = '取消',
-    type = 'warning' as 'warning' | 'info' | 'error' | 'success',
-    /** Turned off where a scanner's Enter must not confirm what only a person can know. */
+    type = 'warning',
     autofocus = true,
-  } = {},
+  }: QuestionOptions = {},
 ): Promise<boolean> {
   try {
     await ElMessageBox.confirm(message, title, {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { plainReason } from './plainReason'
+import { brokenKey, plainReason } from './plainReason'
 
 test.each([
   ['database is locked', '数据库正忙，请稍后重试'],
@@ -10,3 +10,12 @@ test.each([
   ['打开打印机失败: 连接打印机 超时 (5000ms)', '打印机没有响应，请检查电源、纸张和连接'],
   ['会员余额不足，扣款失败', '会员余额不足，扣款失败'],
 ])('%s', (reason, words) => expect(plainReason(reason)).toBe(words))
+
+test.each([
+  ['UNIQUE constraint failed: members.phone', 'unique'],
+  ['UNIQUE constraint failed: orders.order_no', 'unique'],
+  ['FOREIGN KEY constraint failed', 'foreign'],
+  ['database is locked', null],
+])('%s is recognised before and after it is reworded', (reason, kind) => {
+  expect([brokenKey(reason), brokenKey(plainReason(reason))]).toEqual([kind, kind])
+})

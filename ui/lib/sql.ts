@@ -1,5 +1,5 @@
 import type { Id } from '@/common/id'
-import type { SqlParams, SqlValue } from '@/common/sql'
+import type { GuardedStatement, SqlParams, SqlValue } from '@/common/sql'
 
 /** A value that the database works out; its parameters stand in the order of its marks. */
 export interface SqlExpression {
@@ -32,6 +32,13 @@ export const updateRows = (table: string, row: SqlRow, where: SqlExpression) => 
           .join(', ')}
         WHERE ${where.sql}`,
   params: [...paramsOf(row), ...(where.params ?? [])],
+})
+
+/** A write that finds no row is a failure, in its own words if it has them. */
+export const mustChangeRow = (statement: GuardedStatement): GuardedStatement => ({
+  minChanges: 1,
+  errorMessage: '记录不存在或已删除',
+  ...statement,
 })
 
 const rounded =

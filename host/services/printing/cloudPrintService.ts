@@ -1,10 +1,8 @@
 import { createHash, randomBytes } from 'node:crypto'
-import http from 'node:http'
-import https from 'node:https'
-import { text } from 'node:stream/consumers'
 import { messageOf } from '@/common/error'
 import { readRecord } from '@/common/json'
 import { revealSecret } from '@/host/utils/cloudSecrets'
+import { httpRequest } from '@/host/utils/http'
 import { createLogger } from '@/host/utils/log'
 
 const log = createLogger('CloudPrint')
@@ -64,32 +62,15 @@ const yilianyunSignature = (clientId: string, clientSecret: string, time: string
 const unixTime = () => String(Math.floor(Date.now() / 1000))
 
 /** One POST, never repeated: the printer might print twice. */
-function post(
-  url: string,
-  contentType: string,
-  body: string,
-): Promise<{ status?: number; reply: Fields }> {
-  return new Promise((resolve, reject) => {
-    const request = (url.startsWith('https:') ? https : http).request(url, {
-      method: 'POST',
-      // A kept connection that the service has just closed would lose the ticket.
-      agent: false,
-      timeout: 8000,
-      headers: { 'Content-Type': contentType, 'Content-Length': Buffer.byteLength(body) },
-    })
-    request.on('timeout', () => {
-      reject(new Error('请求超时'))
-      request.destroy()
-    })
-    request.on('error', reject)
-    request.on('response', (response) => {
-      text(response).then(
-        (received) => resolve({ status: response.statusCode, reply: readRecord(received) }),
-        reject,
-      )
-    })
-    request.end(body)
+async function post(url: string, contentType: string, body: string) {
+  const headers = { 'Content-Type': contentType }
+  const { status, text } = await httpRequest(url, {
+    method: 'POST',
+    headers,
+    body,
+    idleTimeout: 8000,
   })
+  return { status, reply: readRecord(text) }
 }
 
 const postForm = (url: string, fields: Record<string, string>) =>

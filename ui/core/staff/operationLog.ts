@@ -12,15 +12,17 @@ async function write({ sql, params }: GuardedStatement): Promise<void> {
   await dbRun(sql, params)
 }
 
-/** Records what somebody did; operator and employee default to who is signed in. */
-export function addLog(entry: {
+export interface LogEntry {
   module: string
   action: string
   content?: string
   operator?: string | null
   employeeId?: Id | null
   type?: OperationType
-}): Promise<void> {
+}
+
+/** Records what somebody did; operator and employee default to who is signed in. */
+export function addLog(entry: LogEntry): Promise<void> {
   const operator = entry.operator ?? getCurrentOperatorName()
   const employeeId = entry.employeeId ?? getCurrentOperatorId()
   return write(insertLogEntry({ ...entry, operator, employeeId }, now()))

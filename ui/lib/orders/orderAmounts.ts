@@ -1,9 +1,10 @@
 import type { Id } from '@/common/id'
 import { toFen, toYuan } from '@/common/money'
-import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
 import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import { activeFullReductionsSql, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
+import { readRows } from '@/ui/lib/read'
 import { isLiveLineSql, isOpenSql } from '@/ui/lib/sql'
 import { computeOrderAdditionalFees, sumFees } from './fees'
 
@@ -98,13 +99,6 @@ const permille = (discountRate: number | null | undefined) =>
 /** What an order discount, given as a fraction, takes off the eligible amount. */
 export const orderDiscountFen = (eligibleFen: number, discountRate?: number | null): number =>
   thousandths(eligibleFen, 1000 - permille(discountRate))
-
-/** Amounts that are written back must not rest on half of what was to be read. */
-async function readRows<Row>(query: QueryRows, sql: string, params: SqlParams): Promise<Row[]> {
-  const reply = await query<Row>(sql, params)
-  if (!reply.success) throw new Error(reply.error || '读取订单金额失败')
-  return reply.data ?? []
-}
 
 async function readLines(query: QueryRows, orderNos: string | string[]): Promise<AmountLine[]> {
   const numbers = [orderNos].flat()

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { formatAmount, roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import { brokenKey } from '@/ui/lib/plainReason'
 import { insertInto, isOpenSql, updateRows } from '@/ui/lib/sql'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
 
@@ -238,7 +239,7 @@ export const openShiftStatements = ({
 
 /** Two windows may open a shift at once; the database lets only the first through. */
 export const describeOpeningFailure = (error: string): string =>
-  /uk_shift_records_open|UNIQUE/.test(error)
+  brokenKey(error) === 'unique'
     ? '已有进行中的班次（并发开启被拦截），请刷新'
     : `开始班次失败: ${error}`
 

@@ -1,12 +1,13 @@
 import { ElMessage } from 'element-plus'
 import { sameId } from '@/common/id'
 import { formatLocalDateTime } from '@/common/time'
-import { dbGet, dbRun, dbTransaction } from '@/ui/core/database'
+import { act, fail, refuse, succeed } from '@/ui/core/actions'
+import { dbGet, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
-import { addLog } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { getCurrentUserId, getCurrentUserRole } from '@/ui/core/staff/user'
+import { brokenKey } from '@/ui/lib/plainReason'
 import type { SqlRow } from '@/ui/lib/sql'
 import {
   addEmployee,
@@ -48,16 +49,6 @@ export function canActOn(
   return action === 'edit' || action === 'permission' || !isSelf(employee)
 }
 
-function refuse(reason: string): false {
-  ElMessage.warning(reason)
-  return false
-}
-
-function fail(what: string, reason: string): false {
-  ElMessage.error(`${what}失败：${reason || '未知错误'}`)
-  return false
-}
-
 async function mayReach(employee: Employee, refusal: string): Promise<boolean> {
   if (!(await checkPermission('manage_employees'))) return false
   if (!isOutOfReach(employee)) return true
@@ -69,11 +60,7 @@ export const mayEdit = (employee: Employee) => mayReach(employee, '老板账号�
 export const mayConfigure = (employee: Employee) =>
   mayReach(employee, '老板账号的权限仅老板本人可配置')
 
-function succeed(message: string, action: string, content: string): true {
-  ElMessage.success(message)
-  void addLog({ module: '员工管理', action, content })
-  return true
-}
+const logged = (action: string, content: string) => ({ module: '员工管理', action, content })
 
 /** Without an active owner nobody could manage the staff any more; the answer is the refusal. */
 async function lastActiveBossGuard(employee: Employee, verb: string): Promise<string | null> {
@@ -84,19 +71,12 @@ async function lastActiveBossGuard(employee: Employee, verb: string): Promise<st
   return `「${employee.name}」是唯一启用中的老板账号，${verb}后将无人能管理员工，操作已被拦截`
 }
 
-async function change(
-  employee: Employee,
-  row: SqlRow,
-  { what, changedElsewhere }: { what: string; changedElsewhere: string },
-): Promise<boolean> {
-  const statement = changeEmployee(employee, row, now())
-  const reply = await dbTransaction([{ ...statement, errorMessage: changedElsewhere }])
-  return reply.success || fail(what, reply.error)
-}
+const change = (employee: Employee, row: SqlRow, changedElsewhere: string) => ({
+  ...changeEmployee(employee, row, now()),
+  errorMessage: changedElsewhere,
+})
 
 const permissionsOf = (role: string) => JSON.stringify(roleDefaultBuckets(role))
-
-// The actions answer whether the list has to be read again.
 
 export async function createEmployee(fields: EmployeeFields): Promise<boolean> {
   if (!(await checkPermission('manage_employees'))) return false
@@ -104,14 +84,13 @@ export async function createEmployee(fields: EmployeeFields): Promise<boolean> {
   if (role === OWNER && !isOwner()) return refuse('仅老板可创建老板账号')
 
   const row = { username, name, role, status, permissions: permissionsOf(role) }
-  const { sql, params } = addEmployee({ ...row, password: await hashPassword(password) }, now())
-  const reply = await dbRun(sql, params)
-  if (reply.success) {
-    return succeed('员工添加成功', '新增员工', `新增员工：${name}（${role}），用户名：${username}`)
-  }
-  if (!reply.error.includes('UNIQUE')) return fail('员工添加', reply.error)
-  ElMessage.error('用户名已存在')
-  return false
+  return act({
+    write: addEmployee({ ...row, password: await hashPassword(password) }, now()),
+    failure: '员工添加失败：',
+    ifTaken: '用户名已存在',
+    success: '员工添加成功',
+    log: logged('新增员工', `新增员工：${name}（${role}），用户名：${username}`),
+  })
 }
 
 export async function updateEmployee(employee: Employee, fields: EmployeeFields): Promise<boolean> {
@@ -144,14 +123,12 @@ export async function updateEmployee(employee: Employee, fields: EmployeeFields)
       locked_until: null,
     })
   }
-  const changed = await change(employee, row, {
-    what: '员工信息更新',
-    changedElsewhere: '该员工信息已在其他窗口被修改，请刷新后重试',
+  return act({
+    write: change(employee, row, '该员工信息已在其他窗口被修改，请刷新后重试'),
+    failure: '员工信息更新失败：',
+    success: '员工信息更新成功',
+    log: logged('编辑员工', `编辑员工信息：${name}（${role}）${password ? '，已重置密码' : ''}`),
   })
-  const reset = password ? '，已重置密码' : ''
-  return (
-    changed && succeed('员工信息更新成功', '编辑员工', `编辑员工信息：${name}（${role}）${reset}`)
-  )
 }
 
 export async function switchEmployee(employee: Employee, status: number): Promise<boolean> {
@@ -166,13 +143,12 @@ export async function switchEmployee(employee: Employee, status: number): Promis
     )
     if (!confirmed) return false
   }
-  const changed = await change(
-    employee,
-    { status },
-    { what: '状态更新', changedElsewhere: '该员工状态已在其他窗口被变更，请刷新后重试' },
-  )
-  const state = status === 1 ? '启用' : '禁用'
-  return changed && succeed('状态更新成功', '更新状态', `${state}员工：${employee.name}`)
+  return act({
+    write: change(employee, { status }, '该员工状态已在其他窗口被变更，请刷新后重试'),
+    failure: '状态更新失败：',
+    success: '状态更新成功',
+    log: logged('更新状态', `${status === 1 ? '启用' : '禁用'}员工：${employee.name}`),
+  })
 }
 
 export async function deleteEmployee(employee: Employee): Promise<boolean> {
@@ -189,7 +165,7 @@ export async function deleteEmployee(employee: Employee): Promise<boolean> {
   const { sql, params } = deleteUnsharedEmployee(id)
   const reply = await dbRun(sql, params)
   if (!reply.success) {
-    if (!reply.error.includes('FOREIGN KEY')) return fail('删除', reply.error)
+    if (brokenKey(reply.error) !== 'foreign') return fail('删除失败：', reply.error)
     return refuse(
       `「${name}」存在关联业务数据（订单/交班等），无法删除。如需停用账号，请使用禁用。`,
     )
@@ -199,7 +175,10 @@ export async function deleteEmployee(employee: Employee): Promise<boolean> {
     if (left.data) ElMessage.warning(shared)
     return true
   }
-  return succeed('删除成功', '删除员工', `删除员工：${name}（${role}），用户名：${username}`)
+  return succeed(
+    '删除成功',
+    logged('删除员工', `删除员工：${name}（${role}），用户名：${username}`),
+  )
 }
 
 const permissionsChangedElsewhere = '该员工权限已在其他窗口被修改，请刷新后重试'
@@ -207,16 +186,13 @@ const permissionsChangedElsewhere = '该员工权限已在其他窗口被修改�
 export async function resetPermissions(employee: Employee): Promise<boolean> {
   const { name, role } = employee
   if (!(await mayReach(employee, '老板账号的权限仅老板本人可初始化'))) return false
-  const question = `确定要为"${name}"（${role}）初始化默认权限吗？`
-  if (!(await confirmAction(question, { type: 'info' }))) return false
-  const changed = await change(
-    employee,
-    { permissions: permissionsOf(role) },
-    { what: '权限初始化', changedElsewhere: permissionsChangedElsewhere },
-  )
-  return (
-    changed && succeed('权限初始化成功', '初始化权限', `为员工"${name}"（${role}）初始化默认权限`)
-  )
+  return act({
+    question: { text: `确定要为"${name}"（${role}）初始化默认权限吗？`, type: 'info' },
+    write: change(employee, { permissions: permissionsOf(role) }, permissionsChangedElsewhere),
+    failure: '权限初始化失败：',
+    success: '权限初始化成功',
+    log: logged('初始化权限', `为员工"${name}"（${role}）初始化默认权限`),
+  })
 }
 
 export async function savePermissions(
@@ -225,18 +201,11 @@ export async function savePermissions(
 ): Promise<boolean> {
   if (!(await mayConfigure(employee))) return false
   const permissions = JSON.stringify(buckets)
-  const changed = await change(
-    employee,
-    { permissions },
-    { what: '权限保存', changedElsewhere: permissionsChangedElsewhere },
-  )
   const count = permissionSummary(permissions).length
-  return (
-    changed &&
-    succeed(
-      '权限配置已保存（该员工下次启动应用时生效）',
-      '配置权限',
-      `为员工 ${employee.name} 配置了 ${count} 项权限`,
-    )
-  )
+  return act({
+    write: change(employee, { permissions }, permissionsChangedElsewhere),
+    failure: '权限保存失败：',
+    success: '权限配置已保存（该员工下次启动应用时生效）',
+    log: logged('配置权限', `为员工 ${employee.name} 配置了 ${count} 项权限`),
+  })
 }

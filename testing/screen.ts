@@ -1,0 +1,96 @@
+import type { ElementHandle, Page } from 'puppeteer-core'
+import type { SqlParams } from '@/common/sql'
+
+/** What a user does on a page, and a look behind it; `page` is asked at every step. */
+export function onScreen(page: () => Page) {
+  /** A list that is being read swallows clicks. */
+  async function click(selector: string) {
+    await page().waitForFunction(() =>
+      [...document.querySelectorAll('.el-loading-mask')].every((mask) => !mask.checkVisibility()),
+    )
+    await page().locator(selector).click()
+  }
+
+  /** The first element in sight with this text in the topmost dialog or box, else on the page. */
+  async function find(selector: string, text: string, within?: string) {
+    const found = await page()
+      .waitForFunction(
+        (selector, text, within) => {
+          const inSight = (root: ParentNode, css: string) =>
+            [...root.querySelectorAll<HTMLElement>(css)].filter((each) => each.checkVisibility())
+          const layers = inSight(document, '.el-overlay').sort(
+            (a, b) => Number(a.style.zIndex) - Number(b.style.zIndex),
+          )
+          if (inSight(document, '.el-loading-mask, [class*="fade-"][class*="-active"]').length)
+            return
+          const roots = within
+            ? inSight(document, within)
+            : [...inSight(document, '.el-popper'), layers.at(-1) ?? document.body]
+          return roots
+            .flatMap((root) => inSight(root, selector))
+            .find(
+              (each) =>
+                each.innerText.trim() === text &&
+                !each.matches(':disabled, .is-disabled, .is-loading'),
+            )
+        },
+        {},
+        selector,
+        text,
+        within,
+      )
+      .catch((cause) => {
+        throw new Error(`Nothing in sight says "${text}"`, { cause })
+      })
+    return found as ElementHandle<HTMLElement>
+  }
+
+  const pressable = 'button, label, a, [role=tab], [role=option], [role=menuitem]'
+
+  return {
+    click,
+
+    /** Presses the button, tab, option or box with exactly this text. */
+    async press(text: string, within?: string) {
+      await (await find(pressable, text, within)).asLocator().click()
+    },
+
+    /** Types over what the form's field with this label holds. */
+    async enter(label: string, text: string) {
+      const caption = await find('.el-form-item__label', label)
+      const field = await caption.evaluateHandle((each) =>
+        each.parentElement!.querySelector<HTMLElement>('input, textarea')!,
+      )
+      await field.evaluate((each) => (each as HTMLInputElement).select())
+      await field.type(text)
+      await field.evaluate((each) => each.blur())
+    },
+
+    says: (text: string) =>
+      page()
+        .waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
+        .catch(async (cause) => {
+          const shown = await page().evaluate(() => document.body.innerText)
+          throw new Error(`The page does not say "${text}":\n${shown}`, { cause })
+        }),
+
+    goTo: (route: string) => page().evaluate((hash) => void (location.hash = hash), route),
+
+    query: <Row = Record<string, unknown>>(sql: string, params: SqlParams = []) =>
+      page().evaluate(
+        async (sql, params) => {
+          const reply = await window.mensaro.db.query(sql, params)
+          if (!reply.success) throw new Error(reply.error)
+          return reply.data
+        },
+        sql,
+        params,
+      ) as Promise<Row[]>,
+
+    run: (...statements: string[]) =>
+      page().evaluate(async (list) => {
+        const reply = await window.mensaro.db.transaction(list.map((sql) => ({ sql })))
+        if (!reply.success) throw new Error(reply.error)
+      }, statements),
+  }
+}
