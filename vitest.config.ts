@@ -7,6 +7,8 @@ export default defineConfig({
   plugins: [vue()],
   resolve: { tsconfigPaths: true },
   test: {
+    // The hosts that tests start inherit it.
+    env: { MENSARO_LOOPBACK_ONLY: '1' },
     silent: 'passed-only',
     testTimeout: 15_000,
     hookTimeout: 60_000,

@@ -26,7 +26,8 @@ export interface CloudRequest {
 
 /**
  * The three cloud printing services on loopback: they check signatures and keep what they were
- * asked to print. `answers` replaces the reply of a path, `baseUrls` leads the client here.
+ * asked to print. `answers` replaces the reply of a path; `baseUrls` leads one call here, `url`
+ * as `MENSARO_CLOUD_PRINT_URL` a whole host.
  */
 export async function startFakeCloud() {
   const requests: CloudRequest[] = []
@@ -76,6 +77,7 @@ export async function startFakeCloud() {
   return {
     requests,
     answers,
+    url: origin,
     baseUrls: {
       feie: `${origin}/Api/Open/`,
       xprinter: `${origin}/api/openapi/xprinter/print`,

@@ -1,6 +1,7 @@
 import http from 'node:http'
 import https from 'node:https'
 import { text } from 'node:stream/consumers'
+import { refuseBeyondLoopback } from './loopback'
 
 export interface HttpRequest {
   method: string
@@ -25,7 +26,9 @@ export function httpRequest(
   { method, headers, body, idleTimeout }: HttpRequest,
 ): Promise<HttpReply> {
   return new Promise((resolve, reject) => {
-    const request = (new URL(url).protocol === 'https:' ? https : http).request(url, {
+    const { protocol, hostname } = new URL(url)
+    refuseBeyondLoopback(hostname)
+    const request = (protocol === 'https:' ? https : http).request(url, {
       method,
       // A kept connection that the peer has just closed would lose the request.
       agent: false,

@@ -15,6 +15,17 @@ export const ENDPOINTS = {
 }
 export type Endpoints = typeof ENDPOINTS
 
+/** The services' own addresses, unless the installation names another origin for all of them. */
+function defaultEndpoints(): Endpoints {
+  const origin = process.env.MENSARO_CLOUD_PRINT_URL
+  if (!origin) return ENDPOINTS
+  const moved = Object.entries(ENDPOINTS).map(([name, url]) => [
+    name,
+    new URL(new URL(url).pathname, origin).href,
+  ])
+  return Object.fromEntries(moved) as Endpoints
+}
+
 export interface CloudPrintResult {
   success: boolean
   error?: string
@@ -240,7 +251,7 @@ export async function print(
   if (typeof content !== 'string' || !content) return { success: false, error: '打印内容为空' }
   const config = readRecord(cloudConfig)
   try {
-    return await send(content, config, { ...ENDPOINTS, ...baseUrls })
+    return await send(content, config, { ...defaultEndpoints(), ...baseUrls })
   } catch (error) {
     log.warn(`云打印失败（静默）: ${config.service} -> ${messageOf(error)}`)
     return { success: false, error: messageOf(error) }

@@ -5,13 +5,18 @@ import type { Bonjour } from 'bonjour-service'
 import { messageOf } from '@/common/error'
 import type { Events } from '@/host/bridge/events'
 import { createLogger } from '@/host/utils/log'
+import { isLoopbackOnly } from '@/host/utils/loopback'
 import { withTimeout } from '@/host/utils/timeout'
 import { isMulticastDnsRunning } from '@/shell/windowsPrinters'
 import { probe } from './probe'
 
 const log = createLogger('PrinterDiscovery')
 
-export const getLocalIPs = () =>
+const loopback = { name: 'lo', ip: '127.0.0.1', netmask: '255.0.0.0', subnet: '127.0.0' }
+
+export const getLocalIPs = () => (isLoopbackOnly() ? [loopback] : networkAddresses())
+
+const networkAddresses = () =>
   Object.entries(networkInterfaces()).flatMap(([name, addresses = []]) =>
     addresses
       .filter(({ family, internal }) => family === 'IPv4' && !internal)
@@ -95,6 +100,7 @@ const loadBonjour = () =>
   }))
 
 export async function checkBonjourAvailable(): Promise<Availability> {
+  if (isLoopbackOnly()) return { available: false, reason: '仅允许连接本机地址' }
   if (!(await loadBonjour())) return { available: false, reason: 'Bonjour 模块未加载' }
   try {
     if (await withTimeout(isMulticastDnsRunning(), 2000, 'Bonjour检测')) return { available: true }

@@ -1,8 +1,10 @@
 import { connect } from 'node:net'
+import { refuseBeyondLoopback } from '@/host/utils/loopback'
 
 /** The milliseconds until a TCP port accepts a connection; nothing is sent. */
 export function probe(host: string, port: number, timeout: number): Promise<number> {
   return new Promise((resolve, reject) => {
+    refuseBeyondLoopback(host)
     const start = Date.now()
     const socket = connect({ host, port, timeout })
     socket.on('connect', () => {

@@ -1,8 +1,10 @@
 import { Socket } from 'node:net'
 import { setTimeout as delay } from 'node:timers/promises'
+import { refuseBeyondLoopback } from '@/host/utils/loopback'
 import type { Device } from './device'
 
 export function networkDevice(host: string, port: number): Device {
+  refuseBeyondLoopback(host)
   const socket = new Socket({ allowHalfOpen: true })
   const failed = new Promise<never>((_, reject) => socket.on('error', reject))
   failed.catch(() => {})
