@@ -12,6 +12,8 @@ import { handlers } from './ipc'
 import { notices } from './ipc/app'
 import { setupErrorHandlers } from './services/diagnostics/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/diagnostics/errorLogUpload'
+import { initImageDirs } from './services/images/imageManager'
+import { migrateDishDetailImages } from './services/images/upkeep'
 import { checkPrintRecords } from './services/printing/records/tables'
 import { debugLog, failStart } from './utils/fatal'
 import { withTimeout } from './utils/timeout'
@@ -27,6 +29,8 @@ async function initialize(server: Server): Promise<void> {
   database.init()
   debugLog('[Init] Database initialized successfully')
   checkPrintRecords()
+  initImageDirs()
+  migrateDishDetailImages(database.getDb())
   void initAutoLaunch()
   debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
   serveBridge(server, { requests: handlers, notices })

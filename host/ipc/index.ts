@@ -3,6 +3,8 @@ import { autoLaunchHandlers } from './autoLaunchHandler'
 import { backupHandlers } from './backup'
 import { databaseHandlers } from './database'
 import { diagnosticsHandlers } from './diagnostics'
+import { fileHandlers } from './fileHandler'
+import { imageHandlers } from './imageManager'
 import { printHistoryHandlers } from './print-history'
 import { printerHandlers } from './printer'
 import { unbuiltHandlers } from './unbuilt'
@@ -14,6 +16,8 @@ export const handlers = {
   ...printerHandlers,
   ...printHistoryHandlers,
   ...backupHandlers,
+  ...imageHandlers,
+  ...fileHandlers,
   ...diagnosticsHandlers,
   ...autoLaunchHandlers,
   ...unbuiltHandlers,

@@ -13,14 +13,7 @@ const notYet = async () => {
 
 type Failure = Awaited<ReturnType<typeof notYet>>
 type Answer<Fields = object> = Promise<({ success: true } & Fields) | Failure>
-type ImageCategory = 'dishes' | 'store' | 'category' | 'combo' | 'table' | 'layout' | 'temp'
 type Fields = Record<string, unknown>
-
-interface DialogOptions {
-  title?: string
-  defaultPath?: string
-  filters?: { name: string; extensions: string[] }[]
-}
 
 export interface GatewayOrder {
   outTradeNo: string
@@ -32,38 +25,6 @@ export interface GatewayOrder {
 }
 
 export const unbuiltHandlers = {
-  'file:select': notYet as (
-    options?: DialogOptions,
-  ) => Answer<{ canceled?: boolean; filePath?: string }>,
-  'file:save': notYet as (
-    options: DialogOptions & { content: string | Uint8Array },
-  ) => Answer<{ canceled?: boolean; filePath?: string }>,
-
-  'image:select': notYet as (
-    category: ImageCategory,
-    options?: { title?: string },
-  ) => Answer<{
-    absolutePath: string
-    relativePath: string
-    filename: string
-    originalName: string
-    category: string
-  }>,
-  'image:saveDataURL': notYet as (
-    category: ImageCategory,
-    dataURL: string,
-    prefix?: string,
-  ) => Answer<{ relativePath: string; filename: string; category: string }>,
-  'image:delete': notYet as (relativePath: string) => Answer,
-  'image:getPath': notYet as (relativePath: string) => Answer<{ path: string }>,
-  'image:copy': notYet as (
-    sourcePath: string,
-    category: ImageCategory,
-  ) => Answer<{ relativePath: string }>,
-  'image:cleanTemp': notYet as (daysToKeep?: number) => Answer,
-  'image:getStorageInfo': notYet as () => Answer<{ data: Fields }>,
-  'image:readAsDataURL': notYet as (relativePath: string) => Answer<{ dataURL: string }>,
-
   'payment:refund': notYet as (params: Fields) => Answer<{ data?: Fields }>,
   'payment:query-refund': notYet as (params: Fields) => Answer<{ data?: Fields }>,
   'payment:get-transactions': notYet as (params: Fields) => Answer<{ data?: Fields[] }>,

@@ -1,14 +1,4 @@
-export const ImageCategory = {
-  DISHES: 'dishes',
-  STORE: 'store',
-  CATEGORY: 'category',
-  COMBO: 'combo',
-  TABLE: 'table',
-  LAYOUT: 'layout',
-  TEMP: 'temp',
-} as const
-
-export type ImageCategory = (typeof ImageCategory)[keyof typeof ImageCategory]
+import { ImageCategory } from '@/common/imageCategory'
 
 const longestEdge = 1024
 const largestFile = 2 * 1024 * 1024
