@@ -1,0 +1,82 @@
+import type { QueryRows, SqlParams } from '@/common/sql'
+import { formatLocalDate, getTodayLocalDate } from '@/common/time'
+import { readRows } from '@/ui/lib/read'
+
+/** Local days `YYYY-MM-DD`, both included, as a date-range picker gives them. */
+export type Span = [first: string, last: string]
+
+/** Noon is on the same day whatever the clocks do in spring and autumn. */
+export const noonOf = (day: string): Date => new Date(`${day}T12:00:00`)
+
+export function addDays(day: string, days: number): string {
+  const date = noonOf(day)
+  date.setDate(date.getDate() + days)
+  return formatLocalDate(date)
+}
+
+export const countDays = ([first, last]: Span): number =>
+  Math.round((noonOf(last).getTime() - noonOf(first).getTime()) / 86_400_000) + 1
+
+/** The condition on a time column, in the form that its index serves; bind `boundsOf`. */
+export const inSpanSql = (column: string): string => `${column} >= ? AND ${column} < ?`
+
+export const boundsOf = ([first, last]: Span): SqlParams => [first, addDays(last, 1)]
+
+/** How many days one statement may cover without keeping the cashier waiting. */
+export const ORDER_DAYS = 31
+export const LINE_DAYS = 7
+
+/** No store has sold before this day or after today, so a mistyped year adds no pieces. */
+const EARLIEST_CUT = '2010-01-01'
+
+export function piecesOf([first, last]: Span, days: number): Span[] {
+  const pieces: Span[] = []
+  const today = getTodayLocalDate()
+  let start = first
+  let cut = addDays(first > EARLIEST_CUT ? first : EARLIEST_CUT, days)
+  for (; cut <= last && cut <= today; cut = addDays(cut, days)) {
+    pieces.push([start, addDays(cut, -1)])
+    start = cut
+  }
+  return [...pieces, [start, last]]
+}
+
+/**
+ * Runs a statement for one piece of the span after the other, earliest first, and lists the rows
+ * of all. Its first two marks take the piece's bounds (`inSpanSql`), the others `params`.
+ */
+export async function readInPieces<Row>(
+  query: QueryRows,
+  span: Span,
+  sql: string,
+  { days = ORDER_DAYS, params = [] as SqlParams } = {},
+): Promise<Row[]> {
+  const found: Row[][] = []
+  for (const piece of piecesOf(span, days)) {
+    found.push(await readRows<Row>(query, sql, [...boundsOf(piece), ...params]))
+  }
+  return found.flat()
+}
+
+/** A sum of yuan as whole fen, which add up exactly across pieces; 0 without rows. */
+export const sumFenSql = (yuan: string): string => `ROUND(TOTAL(${yuan}) * 100)`
+
+type Sums<Field extends string> = Record<Field, number>
+
+export const sumOf = <Field extends string>(rows: Sums<NoInfer<Field>>[], field: Field): number =>
+  rows.reduce((sum, row) => sum + row[field], 0)
+
+/** One row for each key, in the order first met: `fields` added up, the rest as first met. */
+export function addUp<Field extends string, Row extends Sums<Field>>(
+  rows: Row[],
+  key: (row: Row) => unknown,
+  fields: Field[],
+): Row[] {
+  const totals = new Map<unknown, Row>()
+  for (const row of rows) {
+    const total: Sums<Field> | undefined = totals.get(key(row))
+    if (total) for (const field of fields) total[field] += row[field]
+    else totals.set(key(row), { ...row })
+  }
+  return [...totals.values()]
+}
