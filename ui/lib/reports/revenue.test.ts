@@ -57,12 +57,14 @@ it('counts paid orders on their day and refunds on theirs', async () => {
     netAmount: -9.9,
   })
   const hours = await queryHourlyRevenue(query, week)
-  expect(hours.filter((hour) => hour.netAmount).map((each) => [each.hour, each.netAmount])).toEqual([
-    [0, 0.1],
-    [12, 0.2],
-    [22, -40.2],
-    [23, 30],
-  ])
+  expect(hours.filter((hour) => hour.netAmount).map((each) => [each.hour, each.netAmount])).toEqual(
+    [
+      [0, 0.1],
+      [12, 0.2],
+      [22, -40.2],
+      [23, 30],
+    ],
+  )
 })
 
 it('takes a returned dish off once, on the day it went back', async () => {

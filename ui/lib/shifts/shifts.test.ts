@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
+import { salesOf } from '@/testing/sales'
 import { buildShiftReportHtml } from './shiftReport'
 import {
   closeShiftStatements,
@@ -83,10 +84,28 @@ it('counts orders by their time and money by the moment it moved', async () => {
   expect(buildShiftReportHtml(currentShift(), figures.stats, end)).toContain('¥350.75')
 })
 
+it('takes a returned dish and a returned deposit from turnover and drawer once each', async () => {
+  const [from, at, to] = ['08', '12', '16'].map((hour) => `2026-03-02 ${hour}:00:00`)
+  const sales = salesOf(db)
+  sales.order('dish', at, 100)
+  sales.dishRefund('dish', at, 20)
+  sales.order('booked', at, 200, { status: 'refunded' })
+  sales.refund('booked', at, 200, { extra_data: '{"deposit_amount":50}' })
+  sales.refund('booked', at, 50, { trade_type: 'deposit_refund' })
+
+  const { stats } = await readShiftFigures(queryRowsOf(db), from, to)
+  expect(stats).toMatchObject({
+    grossAmount: 300,
+    refundAmount: 220,
+    refundCash: 170,
+    depositCashNet: -50,
+  })
+})
+
 it('says when figures are missing, so that no shift is closed on them', async () => {
-  db.exec('DROP TABLE payment_transactions')
+  db.exec('ALTER TABLE payment_transactions RENAME pay_method TO gone')
   const { failure, stats } = await readShiftFigures(queryRowsOf(db), start, end)
-  expect(failure).toContain('payment_transactions')
+  expect(failure).toContain('pay_method')
   expect(stats.orderCount).toBe(3)
 })
 

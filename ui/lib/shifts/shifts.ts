@@ -3,6 +3,7 @@ import { parseJson } from '@/common/json'
 import { formatAmount, roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
 import { brokenKey } from '@/ui/lib/plainReason'
+import { grossSql, refundedDepositSql, REVENUE_ORDER_STATUSES } from '@/ui/lib/reports/revenue'
 import { insertInto, isOpenSql, updateRows } from '@/ui/lib/sql'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
 
@@ -80,6 +81,8 @@ interface Movement {
   pay_method: string
   count: number
   total: number
+  /** Of refunds: the part that their deposits' own rows take from the drawer. */
+  deposit: number
 }
 
 const payFields: Record<string, keyof ShiftStats> = {
@@ -91,7 +94,8 @@ const payFields: Record<string, keyof ShiftStats> = {
   mixed: 'payMixed',
 }
 
-function addMovement(stats: ShiftStats, { trade_type, pay_method, count, total }: Movement) {
+function addMovement(stats: ShiftStats, movement: Movement) {
+  const { trade_type, pay_method, count, total, deposit } = movement
   const method = pay_method === '现金' ? 'cash' : pay_method
   const cash = method === 'cash' ? total : 0
   const add = (field: keyof ShiftStats, amount: number) => {
@@ -104,7 +108,7 @@ function addMovement(stats: ShiftStats, { trade_type, pay_method, count, total }
     case 'refund':
       add('refundCount', count)
       add('refundAmount', total)
-      add('refundCash', cash)
+      add('refundCash', method === 'cash' ? total - deposit : 0)
       break
     case 'deposit':
       add('depositCollected', total)
@@ -147,16 +151,16 @@ export async function readShiftFigures(
 
   const [orders, movements, openOrders] = await Promise.all([
     read<Pick<ShiftStats, 'orderCount' | 'grossAmount' | 'freeOrderCount'>>(
-      `SELECT COUNT(*) AS orderCount, ROUND(COALESCE(SUM(final_amount), 0), 2) AS grossAmount,
+      `SELECT COUNT(*) AS orderCount, ROUND(TOTAL(${grossSql()}), 2) AS grossAmount,
               COUNT(CASE WHEN pay_method = 'free' THEN 1 END) AS freeOrderCount
-       FROM orders
-       WHERE +status IN ('completed', 'partial_refunded', 'refunded') AND ${inWindow('order_time')}`,
+       FROM orders o
+       WHERE +status IN ${REVENUE_ORDER_STATUSES} AND ${inWindow('order_time')}`,
       window,
     ),
     read<Movement>(
       `SELECT trade_type, pay_method, COUNT(*) AS count, ROUND(SUM(
                 CASE WHEN trade_type IN ${refunds} THEN COALESCE(refund_amount, amount) ELSE amount END
-              ), 2) AS total
+              ), 2) AS total, TOTAL(${refundedDepositSql}) AS deposit
        FROM (SELECT *, CASE WHEN trade_type IN ${refunds} THEN refund_time ELSE pay_time END AS moved_at
              FROM payment_transactions)
        WHERE ${inWindow('moved_at')}
