@@ -7,9 +7,9 @@ import { initAutoBackup, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
 import { serveBridge } from './bridge/server'
 import * as database from './db'
-import { removeDraft } from './db/restore'
 import { handlers } from './ipc'
 import { notices } from './ipc/app'
+import { removeLeftovers } from './services/backup/files'
 import { setupErrorHandlers } from './services/diagnostics/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/diagnostics/errorLogUpload'
 import { initImageDirs } from './services/images/imageManager'
@@ -23,8 +23,7 @@ let started = false
 
 async function initialize(server: Server): Promise<void> {
   console.log('=== App Ready - Starting initialization ===')
-  // What a restore left that was cut off is as large as the store.
-  await removeDraft().catch(console.warn)
+  await removeLeftovers().catch(console.warn)
   debugLog('[Init] Initializing database...')
   database.init()
   debugLog('[Init] Database initialized successfully')

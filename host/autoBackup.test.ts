@@ -98,6 +98,15 @@ test('settings are kept; missing ones read as their defaults, and broken numbers
   expect(getConfig().enabled).toBe(false)
 })
 
+test('a time that was cleared is the default, at once and after a restart', () => {
+  const defaultTimes = { dailyTime: '02:00', weeklyTime: '03:00' }
+  expect(updateConfig({ ...config, dailyTime: null, weeklyTime: null }).config).toMatchObject(
+    defaultTimes,
+  )
+  initAutoBackup()
+  expect(getConfig()).toMatchObject(defaultTimes)
+})
+
 /** Backup files by name and age in days; those of 'good' are databases in order. */
 function place(files: [name: string, age: number, good?: 'good'][]): void {
   for (const [name, age, good] of files) {
@@ -179,7 +188,7 @@ test('the daily run makes a backup, and goes by the settings of that moment afte
   vi.advanceTimersByTime(HOUR)
   await vi.waitUntil(() => vi.getTimerCount() === 1, 5000)
   expect(made()).toEqual([expect.stringMatching(/^A_B_店_v[\d.]+_daily_20260107_020000_\d+\.db$/)])
-  vi.advanceTimersByTime(DAY - 1000)
+  vi.advanceTimersByTime(DAY - HOUR)
   expect(vi.getTimerCount()).toBe(1)
   updateConfig({ ...config, enabled: false })
   expect(vi.getTimerCount()).toBe(0)

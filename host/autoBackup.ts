@@ -11,7 +11,7 @@ import {
   megabytes,
   newBackupPath,
   type BackupFile,
-} from './utils/backupFiles'
+} from './services/backup/files'
 import { createLogger } from './utils/log'
 
 const BACKUP_TYPES = {
@@ -326,8 +326,16 @@ export function stopAutoBackup(): void {
   log.info('自动备份已停止')
 }
 
-export function updateConfig(config: AutoBackupConfig) {
+type Time = 'dailyTime' | 'weeklyTime'
+
+/** A time that was cleared comes as null, and is the default again. */
+export function updateConfig(changed: Omit<AutoBackupConfig, Time> & Record<Time, string | null>) {
   log.info('更新自动备份配置...')
+  const config = {
+    ...changed,
+    dailyTime: changed.dailyTime ?? defaults.dailyTime,
+    weeklyTime: changed.weeklyTime ?? defaults.weeklyTime,
+  }
   if (!saveConfigToDb(config)) return { success: false as const, error: '保存配置失败' }
   stopAutoBackup()
   if (currentConfig.enabled) startTimers()

@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
-import { rename, rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import Database from 'better-sqlite3'
+import { writeWhole } from '@/host/utils/writeWhole'
 import type { Connection } from './connection'
 
 type Stored = null | bigint | number | string | Buffer
@@ -87,15 +88,13 @@ function* inPieces(lines: Iterable<string>): Generator<string> {
  * shows a single moment, because a connection of its own reads it in one transaction.
  */
 export async function writeDump(file: string, dump: string, header: string[]): Promise<void> {
-  const unfinished = `${dump}.tmp`
   const db = new Database(file, { readonly: true })
   try {
     db.defaultSafeIntegers().exec('BEGIN')
-    await writeFile(unfinished, inPieces(linesOf(db, header)), { flush: true })
-    await rename(unfinished, dump)
+    const script = inPieces(linesOf(db, header))
+    await writeWhole(dump, (unfinished) => writeFile(unfinished, script, { flush: true }))
   } finally {
     db.close()
-    await rm(unfinished, { force: true })
   }
 }
 

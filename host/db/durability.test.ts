@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn, spawnSync } from 'node:child_process'
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { build } from 'vite'
@@ -110,3 +110,30 @@ test('killing the host during a restore leaves the old store or the new one', as
     db.close()
   }
 }, 60_000)
+
+test.skipIf(process.platform === 'win32')(
+  'a disk that fills while an older snapshot is brought up to date leaves the old store',
+  () => {
+    const store = migratedDatabase()
+    store.exec("INSERT INTO orders (order_no, status) VALUES ('mine', 'completed')")
+    writeFileSync(file, store.serialize())
+    store.exec(`DELETE FROM orders; DROP TABLE print_history;
+      DELETE FROM migrations WHERE name = '005_add_print_history';
+      CREATE TABLE ballast AS SELECT zeroblob(1000000); VACUUM`)
+    const backup = join(dataDir, 'backups', 'older.db')
+    writeFileSync(backup, store.serialize())
+    store.close()
+
+    // No file can grow beyond the size of the backup.
+    const limited = `ulimit -f ${statSync(backup).size / 512} && exec "$@"`
+    const restoring = [process.execPath, join(programs, 'restoreOnce.js'), backup]
+    const { stdout } = spawnSync('sh', ['-c', limited, 'sh', ...restoring], {
+      env: { ...process.env, MENSARO_DATA_DIR: dataDir },
+      encoding: 'utf8',
+    })
+    expect(stdout).toContain('RESTORE_FAILED_ROLLBACK_SUCCESS')
+    const db = openConnection(file)
+    expect(db.prepare('SELECT order_no FROM orders').all()).toEqual([{ order_no: 'mine' }])
+    db.close()
+  },
+)

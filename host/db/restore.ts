@@ -52,45 +52,41 @@ export async function removeDraft(): Promise<void> {
   for (const ending of ['', '-journal', '-wal', '-shm']) await rm(draft() + ending, { force: true })
 }
 
-function upgrade(db: Connection): void {
-  if (!db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table'").get())
-    throw new Error('备份中没有数据')
-  runMigrationsOn(db)
+export type BackupFormat = 'db' | 'sql'
+
+/** Whether `buildDraft` failed because the file is damaged, and not for want of room or rights. */
+export const isDamage = (error: unknown): boolean =>
+  /^SQLITE_(CORRUPT|NOTADB)/.test((error as NodeJS.ErrnoException).code ?? '')
+
+async function loadScript(db: Connection, dump: string): Promise<void> {
+  db.pragma('foreign_keys = OFF')
+  await loadDump(db, dump)
+  // The dump's last line has switched them on.
+  db.pragma('foreign_keys = OFF')
 }
 
-export async function copyToDraft(snapshot: string): Promise<void> {
+/** Makes the draft a store that starts: filled, up to date and sound. */
+export async function buildDraft(backup: string, format: BackupFormat): Promise<void> {
   await removeDraft()
-  await copyFile(snapshot, draft())
-  // The copy of a write-protected file is write-protected.
-  await chmod(draft(), 0o644)
-}
-
-export async function checkDraft(): Promise<void> {
-  if (!(await isSound(draft()))) throw new Error('完整性校验未通过')
-}
-
-/** A database that cannot be brought up to date would keep the application from starting. */
-export function upgradeDraft(): void {
-  const db = openConnection(draft())
-  try {
-    upgrade(db)
-  } finally {
-    db.close()
+  if (format === 'db') {
+    await copyFile(backup, draft())
+    // The copy of a write-protected file is write-protected.
+    await chmod(draft(), 0o644)
   }
-}
-
-export async function loadIntoDraft(dump: string): Promise<void> {
-  await removeDraft()
   const db = openConnection(draft())
   try {
+    // A write-ahead log goes into the file at the closing, which keeps a full disk to itself.
     db.pragma('journal_mode = DELETE')
-    db.pragma('foreign_keys = OFF')
-    await loadDump(db, dump)
-    db.pragma('foreign_keys = OFF')
-    upgrade(db)
+    if (format === 'sql') await loadScript(db, backup)
+    if (!db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table'").get())
+      throw new Error('备份中没有数据')
+    runMigrationsOn(db)
   } finally {
     db.close()
   }
+  // Nothing writes to the draft after this.
+  if (!(await isSound(draft())))
+    throw Object.assign(new Error('完整性校验未通过'), { code: 'SQLITE_CORRUPT' })
 }
 
 export async function installDraft(): Promise<void> {

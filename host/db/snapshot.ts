@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
+import { writeWhole } from '@/host/utils/writeWhole'
 import { appDir } from '@/shell/build'
 
 /**
@@ -30,9 +31,8 @@ function runApart(script: string, ...files: string[]): Promise<string> {
 }
 
 /** Copies a database as it is now, whoever has it open and writes to it meanwhile. */
-export async function copyDatabase(file: string, copy: string): Promise<void> {
-  await runApart(
-    `// One view of the database for all steps, or each sale would start the copy anew. The pragma
+export function copyDatabase(file: string, copy: string): Promise<void> {
+  const script = `// One view of the database for all steps, or each sale would start the copy anew. The pragma
     // begins it without reading the schema, which may be damaged.
     database.exec('BEGIN; PRAGMA user_version')
     const { openSync, fdatasyncSync } = require('node:fs')
@@ -42,10 +42,8 @@ export async function copyDatabase(file: string, copy: string): Promise<void> {
       fdatasyncSync((target ??= openSync(copy, 'r+')))
       return 500
     }
-    database.backup(copy, { progress })`,
-    file,
-    copy,
-  )
+    database.backup(copy, { progress })`
+  return writeWhole(copy, (unfinished) => runApart(script, file, unfinished))
 }
 
 /** What SQLite's quick check says of a database file that nobody has open: "ok", or a fault. */

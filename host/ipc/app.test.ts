@@ -20,7 +20,9 @@ test('only web and mail addresses and folders are handed to the system', async (
   const file = join(folder, 'run.sh')
   writeFileSync(file, '')
   const openPath = appHandlers['shell:openPath']
-  expect(await openPath(file)).toEqual({ success: false, error: '文件夹不存在' })
+  for (const path of [file, join(file, 'below'), 'a\0b']) {
+    expect(await openPath(path)).toEqual({ success: false, error: '文件夹不存在' })
+  }
   expect(opened).not.toHaveBeenCalled()
 
   expect(await openPath(folder)).toEqual({ success: true })

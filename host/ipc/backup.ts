@@ -1,200 +1,67 @@
-import { existsSync, rmSync, statSync } from 'node:fs'
-import { copyFile } from 'node:fs/promises'
-import { basename } from 'node:path'
 import { messageOf } from '@/common/error'
-import { formatSlashDateTime } from '@/common/time'
 import {
   cleanupOldBackups,
   getBackupStats,
   getConfig,
   triggerBackup,
   updateConfig,
-  type AutoBackupConfig,
 } from '@/host/autoBackup'
-import { backup, dump, getDb, getDbPath } from '@/host/db'
 import {
-  getBackupDir,
-  getSystemInfo,
-  listBackups,
-  megabytes,
-  newBackupPath,
-} from '@/host/utils/backupFiles'
-import { showOpenDialog, showSaveDialog } from '@/shell/dialogs'
-import {
-  answerWithCode,
-  check,
-  checkInBackupDir,
-  isReadable,
-  isWritable,
-  step,
-} from './backupReply'
-import { restore, restoreSql } from './restore'
+  create,
+  createSql,
+  databaseInfo,
+  exportBackup,
+  importBackup,
+  list,
+  remove,
+} from '@/host/services/backup/backups'
+import { Refusal } from '@/host/services/backup/refusal'
+import { restore, restoreSql } from '@/host/services/backup/restore'
 
-const sizeOf = (path: string) => statSync(path).size
-
-const fileFacts = (path: string) => ({
-  filePath: path,
-  fileName: basename(path),
-  fileSize: megabytes(sizeOf(path)),
-})
-
-const formatLabels = { db: '快速备份', sql: '标准备份' }
-
-function formatOf(path: string) {
-  const format = path.endsWith('.sql') ? 'sql' : 'db'
-  return { format, formatLabel: formatLabels[format] } as const
+interface CodedFailure {
+  success: false
+  message: string
+  error: string
+  details?: Record<string, unknown>
+  data?: undefined
 }
 
-const checkBackupDir = () =>
-  check(
-    isWritable(getBackupDir()),
-    'BACKUP_DIR_NOT_WRITABLE',
-    '备份目录无法写入，请检查磁盘空间和权限',
-  )
-
-function describeNew(path: string, info: ReturnType<typeof getSystemInfo>) {
-  check(existsSync(path), 'BACKUP_FILE_NOT_CREATED', '备份文件创建失败，请重试')
-  return {
-    fileName: basename(path),
-    filePath: path,
-    size: megabytes(sizeOf(path)),
-    time: new Date().toISOString(),
-    ...info,
+/** The reply of a request: what `work` tells, or why it failed. */
+async function answerWithCode<T extends object>(
+  action: string,
+  work: () => T | Promise<T>,
+): Promise<({ success: true } & T) | CodedFailure> {
+  try {
+    return { success: true, ...(await work()) }
+  } catch (error) {
+    if (error instanceof Refusal) {
+      const { code, message, details } = error
+      return { success: false, message, error: code, details }
+    }
+    console.error(`${action}失败:`, error)
+    const { name, code, stack } = error as NodeJS.ErrnoException
+    return {
+      success: false,
+      message: `${action}失败: ${messageOf(error)}`,
+      error: 'UNKNOWN_ERROR',
+      details: { errorName: name, errorCode: code, errorStack: stack },
+    }
   }
 }
 
-async function create() {
-  const source = getDbPath()
-  check(existsSync(source), 'DB_NOT_FOUND', '数据库文件不存在，无法备份')
-  check(isReadable(source), 'DB_NOT_READABLE', '数据库文件无法读取，请检查文件权限')
-  checkBackupDir()
-  const info = getSystemInfo()
-  const destination = newBackupPath(info, '.db')
-  await step('COPY_FAILED', '备份失败: {reason}', () => backup(destination), {
-    source,
-    destination,
-  })
-  return { message: '备份成功', data: describeNew(destination, info) }
-}
-
-async function createSql() {
-  check(Boolean(getDb()), 'DB_NOT_CONNECTED', '数据库未连接')
-  checkBackupDir()
-  const info = getSystemInfo()
-  const path = newBackupPath(info, '.sql')
-  await dump(path, [
-    'Lumeno餐饮管理系统数据库备份',
-    `店铺名称: ${info.storeName}`,
-    `系统版本: ${info.version}`,
-    `备份时间: ${formatSlashDateTime(new Date())}`,
-    '备份格式: SQL 标准格式',
-  ])
-  return { message: '标准备份成功', data: { ...describeNew(path, info), format: 'sql' as const } }
-}
-
-function list() {
+function answerList() {
   try {
-    const data = listBackups().map(({ fileName, filePath, size, modified }) => ({
-      fileName,
-      filePath,
-      size: megabytes(size),
-      time: modified.toISOString(),
-      timeStr: formatSlashDateTime(modified),
-      ...formatOf(fileName),
-    }))
-    return { success: true as const, data }
+    return { success: true as const, data: list() }
   } catch (error) {
     console.error('获取备份列表失败:', error)
     return { success: false as const, message: `获取备份列表失败: ${messageOf(error)}`, data: [] }
   }
 }
 
-function remove(path: string) {
-  check(existsSync(path), 'FILE_NOT_FOUND', '备份文件不存在')
-  checkInBackupDir(path, '只能删除备份目录下的文件')
-  const { fileName, fileSize } = fileFacts(path)
-  rmSync(path)
-  check(!existsSync(path), 'DELETE_VERIFY_FAILED', '文件删除失败，文件可能正在使用中')
-  return { message: '删除成功', data: { fileName, fileSize } }
-}
-
-/** Copies a whole backup, out of the backup folder or into it. */
-async function copyWhole(
-  source: string,
-  destination: string,
-  direction: { code: 'EXPORT' | 'IMPORT'; name: string },
-) {
-  await step('COPY_FAILED', '文件复制失败: {reason}', () => copyFile(source, destination), {
-    source,
-    destination,
-  })
-  check(
-    existsSync(destination),
-    `${direction.code}_FILE_NOT_CREATED`,
-    `${direction.name}文件创建失败`,
-  )
-  const complete = sizeOf(destination) === sizeOf(source)
-  if (!complete) rmSync(destination)
-  check(complete, `${direction.code}_INCOMPLETE`, `${direction.name}文件不完整，已自动删除`)
-}
-
-async function exportBackup(path: string) {
-  checkInBackupDir(path)
-  check(existsSync(path), 'SOURCE_FILE_NOT_FOUND', '备份文件不存在')
-  check(isReadable(path), 'SOURCE_FILE_NOT_READABLE', '备份文件无法读取')
-  const { filePath } = await showSaveDialog({
-    title: '导出备份文件',
-    defaultPath: basename(path),
-    filters: [
-      { name: 'Database Files', extensions: ['db'] },
-      { name: 'All Files', extensions: ['*'] },
-    ],
-  })
-  check(Boolean(filePath), 'CANCELLED', '已取消')
-  await copyWhole(path, filePath, { code: 'EXPORT', name: '导出' })
-  return { message: '导出成功', data: fileFacts(filePath) }
-}
-
-async function importBackup() {
-  const {
-    filePaths: [source = ''],
-  } = await showOpenDialog({
-    title: '选择备份文件',
-    filters: [
-      { name: '所有备份文件', extensions: ['db', 'sql'] },
-      { name: '快速备份 (DB)', extensions: ['db'] },
-      { name: '标准备份 (SQL)', extensions: ['sql'] },
-      { name: 'All Files', extensions: ['*'] },
-    ],
-  })
-  check(source !== '', 'CANCELLED', '已取消')
-  check(existsSync(source), 'FILE_NOT_FOUND', '所选文件不存在')
-  check(isReadable(source), 'FILE_NOT_READABLE', '文件无法读取，请检查文件权限')
-  check(sizeOf(source) > 0, 'FILE_EMPTY', '文件为空，无法导入')
-  const destination = newBackupPath(getSystemInfo(), `_${basename(source)}`, '导入')
-  await copyWhole(source, destination, { code: 'IMPORT', name: '导入' })
-  return { message: '导入成功', data: { ...fileFacts(destination), ...formatOf(source) } }
-}
-
-function databaseInfo() {
-  const path = getDbPath()
-  check(existsSync(path), 'DB_NOT_FOUND', '数据库文件不存在')
-  const { size, mtime } = statSync(path)
-  return {
-    data: {
-      path,
-      size: megabytes(size),
-      modified: mtime.toISOString(),
-      modifiedStr: formatSlashDateTime(mtime),
-      ...getSystemInfo(),
-    },
-  }
-}
-
 export const backupHandlers = {
   'backup:create': () => answerWithCode('备份', create),
   'backup:createSql': () => answerWithCode('标准备份', createSql),
-  'backup:list': list,
+  'backup:list': answerList,
   'backup:restore': (path: string) => answerWithCode('恢复', () => restore(path)),
   'backup:restoreSql': (path: string) => answerWithCode('恢复', () => restoreSql(path)),
   'backup:delete': (path: string) => answerWithCode('删除', () => remove(path)),
@@ -203,7 +70,7 @@ export const backupHandlers = {
   'backup:db-info': () => answerWithCode('获取数据库信息', databaseInfo),
 
   'autoBackup:getConfig': () => ({ success: true as const, data: getConfig() }),
-  'autoBackup:updateConfig': (config: AutoBackupConfig) => updateConfig(config),
+  'autoBackup:updateConfig': updateConfig,
   'autoBackup:getStats': getBackupStats,
   'autoBackup:trigger': (type?: string) => triggerBackup(type),
   'autoBackup:cleanup': () => {

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { CustomerType } from '@/host/db/customerNo'
 import { openTestStore } from '@/testing/database'
-import { databaseHandlers as channels, type CustomerType } from './database'
+import { databaseHandlers as channels } from './database'
 
 for (const method of ['log', 'error'] as const) {
   vi.spyOn(console, method).mockImplementation(() => {})

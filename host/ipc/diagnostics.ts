@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { resolve, sep } from 'node:path'
 import {
   cleanOldErrorLogs,
@@ -8,7 +7,7 @@ import {
 import { checkNetwork, uploadErrorLog, uploadLog } from '@/host/services/diagnostics/reportService'
 import { checkForUpdates, getAppVersion } from '@/host/updater'
 import { appLogPath } from '@/host/utils/appLog'
-import { openFolder } from '@/shell/open'
+import { showFolder } from '@/host/utils/open'
 import { answerData, answerDone } from './answer'
 
 /** A page can have crash logs sent, and no other file of this computer. */
@@ -18,17 +17,13 @@ function uploadListedLog(path?: string) {
   return { success: false as const, error: '仅允许上传错误日志目录内的文件' }
 }
 
-async function openErrorLogDir(): Promise<void> {
-  if (!existsSync(getErrorLogDir())) throw new Error('错误日志目录不存在')
-  await openFolder(getErrorLogDir())
-}
-
 export const diagnosticsHandlers = {
   'log:upload': () => uploadLog(appLogPath()),
   'log:getErrorLogs': () => ({ success: true as const, logs: getErrorLogs() }),
   'log:uploadError': uploadListedLog,
   'log:cleanOldErrors': cleanOldErrorLogs,
-  'log:openErrorLogDir': () => answerDone('打开错误日志目录失败', openErrorLogDir),
+  'log:openErrorLogDir': () =>
+    answerDone('打开错误日志目录失败', () => showFolder(getErrorLogDir(), '错误日志目录不存在')),
   'network:check': checkNetwork,
   'updater:check': checkForUpdates,
   'updater:getVersion': () => answerData('获取版本信息失败', getAppVersion),

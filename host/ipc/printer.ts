@@ -5,7 +5,6 @@ import { print as printInCloud } from '@/host/services/printing/cloudPrintServic
 import { createDeviceLog, type DeviceLog } from '@/host/services/printing/deviceLog'
 import type { PrinterConfig } from '@/host/services/printing/escpos/config'
 import { printKitchen, printReceipt, testPrinter } from '@/host/services/printing/escpos/documents'
-import { getUSBPrinters } from '@/host/services/printing/escpos/usb'
 import {
   discoverBonjourPrinters,
   getLocalIPs,
@@ -17,6 +16,8 @@ import {
   checkUSBAvailability,
   discoverAllDevices,
   discoverAllPrintersEnhanced,
+  getAvailableUSBPrinters,
+  getPrinters,
   getWindowsPrintersWMI,
   type DiscoveryOptions,
 } from '@/host/services/printing/printerDiscovery'
@@ -36,8 +37,7 @@ import {
   type ThermalReceipt,
 } from '@/host/services/printing/thermalPrinter'
 import { vendorSdk } from '@/host/services/printing/vendorSdk'
-import { listSystemPrinters } from '@/shell/printing'
-import { keepOpenWhile, openWindows } from '@/shell/windows'
+import { keepOpenWhile } from '@/shell/windows'
 import { answer, answerData } from './answer'
 
 interface EscposRequest {
@@ -59,17 +59,6 @@ async function answerLogged<T>(
     log.error(`${failureLabel}: ${messageOf(error)}`)
     return { success: false as const, error: messageOf(error), logs: log.lines }
   }
-}
-
-function getPrinters() {
-  if (openWindows().length === 0) throw new Error('未找到窗口')
-  return listSystemPrinters()
-}
-
-async function getAvailableUSBPrinters() {
-  const usbStatus = await checkUSBAvailability()
-  if (!usbStatus.available) return { success: false as const, error: usbStatus.solution, usbStatus }
-  return { success: true as const, data: await getUSBPrinters() }
 }
 
 function scanNetwork(request: SweepRequest) {

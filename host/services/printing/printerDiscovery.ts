@@ -2,6 +2,7 @@ import { messageOf } from '@/common/error'
 import { createLogger } from '@/host/utils/log'
 import { withTimeout } from '@/host/utils/timeout'
 import { listSystemPrinters } from '@/shell/printing'
+import { openWindows } from '@/shell/windows'
 import { hasPrinterInventory, readPrinterInventory } from '@/shell/windowsPrinters'
 import type { DeviceLog } from './deviceLog'
 import { loadSerial } from './escpos/serial'
@@ -41,6 +42,17 @@ export async function checkUSBAvailability() {
     solution: '建议使用HTML打印模式或网络打印',
     alternatives: ['1. 切换到"HTML打印模式"', '2. 使用网络打印（IP地址连接）', '3. 联系技术支持'],
   }
+}
+
+export function getPrinters() {
+  if (openWindows().length === 0) throw new Error('未找到窗口')
+  return listSystemPrinters()
+}
+
+export async function getAvailableUSBPrinters() {
+  const usbStatus = await checkUSBAvailability()
+  if (!usbStatus.available) return { success: false as const, error: usbStatus.solution, usbStatus }
+  return { success: true as const, data: await getUSBPrinters() }
 }
 
 async function systemEntries() {

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { backupHandlers as channels } from '@/host/ipc/backup'
 import { openTestStore } from '@/testing/database'
 import { answerDialogs } from '@/testing/dialogs'
-import { backupHandlers as channels } from './backup'
+import { getBackupDir, removeLeftovers } from './files'
 
 for (const method of ['log', 'info', 'warn', 'error'] as const) {
   vi.spyOn(console, method).mockImplementation(() => {})
@@ -71,3 +72,22 @@ test('files outside the backup folder are neither deleted nor exported', async (
     expect(await channels['backup:import']()).toMatchObject({ success: false, error })
   }
 })
+
+test.each(['create', 'createSql'] as const)(
+  'what %s has only begun is not listed, and the next start removes it',
+  async (kind) => {
+    store.db.exec('CREATE TABLE IF NOT EXISTS ballast AS SELECT zeroblob(9000000)')
+    const files = () => readdirSync(getBackupDir())
+    const listed = () => channels['backup:list']().data.length
+    const before = { files: files(), listed: listed() }
+    const making = channels[`backup:${kind}`]()
+    while (files().length === before.files.length) await new Promise(setImmediate)
+    const begun = files().filter((name) => !before.files.includes(name))
+    expect(listed()).toBe(before.listed)
+    const { data } = await making
+
+    for (const name of begun) writeFileSync(join(getBackupDir(), name), 'cut off')
+    await removeLeftovers()
+    expect(files().sort()).toEqual([...before.files, data!.fileName].sort())
+  },
+)

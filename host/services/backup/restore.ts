@@ -2,17 +2,16 @@ import { closeSync, createReadStream, existsSync, openSync, readSync, statSync }
 import { basename } from 'node:path'
 import { getDbPath } from '@/host/db'
 import {
-  checkDraft,
+  buildDraft,
   closeStore,
-  copyToDraft,
   installDraft,
-  loadIntoDraft,
+  isDamage,
   makeSafetyCopy,
   removeDraft,
-  upgradeDraft,
+  type BackupFormat,
 } from '@/host/db/restore'
-import { getSystemInfo, megabytes, newBackupPath } from '@/host/utils/backupFiles'
-import { check, checkInBackupDir, isReadable, isWritable, step } from './backupReply'
+import { getSystemInfo, megabytes, newBackupPath } from './files'
+import { check, checkInBackupDir, isReadable, isWritable, refusalFor, step } from './refusal'
 
 function checkBackup(path: string): void {
   checkInBackupDir(path)
@@ -54,10 +53,47 @@ async function copyStoreAside() {
   return { autoBackupPath, autoBackupName: basename(autoBackupPath) }
 }
 
-const notWritable = [
+type Wording = readonly [code: string, message: string]
+
+const notWritable: Wording = [
   'CURRENT_DB_NOT_WRITABLE',
   '当前数据库无法写入，请关闭所有使用数据库的窗口后重试',
-] as const
+]
+const notRestored: Wording = [
+  'RESTORE_FAILED_ROLLBACK_SUCCESS',
+  '数据恢复失败: {reason}。已自动回滚到恢复前状态',
+]
+const corrupt: Wording = [
+  'RESTORE_CORRUPT_ROLLBACK_SUCCESS',
+  '备份文件内容损坏（完整性校验未通过），已自动回滚到恢复前状态',
+]
+const notReplaced: Wording = ['DELETE_DB_FAILED', '删除现有数据库失败: {reason}']
+const notLoaded: Wording = [
+  'SQL_EXEC_FAILED',
+  'SQL执行或结构追平失败: {reason}。已自动回滚到恢复前状态',
+]
+
+/** The two formats fail at the same places, in different words. */
+const wordings = {
+  db: { closing: notWritable, building: notRestored, damaged: corrupt, installing: notRestored },
+  sql: { closing: notReplaced, building: notLoaded, damaged: notLoaded, installing: notReplaced },
+}
+
+/** Puts a backup in the store's place, or leaves the store as it is. */
+async function replaceStore(source: string, format: BackupFormat) {
+  const { closing, building, damaged, installing } = wordings[format]
+  const safetyCopy = existsSync(getDbPath()) ? await copyStoreAside() : undefined
+  await step(...closing, closeStore)
+  try {
+    await buildDraft(source, format).catch((error) => {
+      throw refusalFor(error, ...(isDamage(error) ? damaged : building), { source })
+    })
+    await step(...installing, installDraft, { source })
+  } finally {
+    await removeDraft().catch(console.warn)
+  }
+  return { restoredFrom: basename(source), ...safetyCopy }
+}
 
 export async function restore(path: string) {
   checkBackup(path)
@@ -70,57 +106,17 @@ export async function restore(path: string) {
   )
   check(existsSync(getDbPath()), 'CURRENT_DB_NOT_FOUND', '当前数据库文件不存在')
   check(isWritable(getDbPath()), ...notWritable)
-
-  const safetyCopy = await copyStoreAside()
-  await step(...notWritable, closeStore)
-  const orKeepOld = (work: () => void | Promise<void>) =>
-    step(
-      'RESTORE_FAILED_ROLLBACK_SUCCESS',
-      '数据恢复失败: {reason}。已自动回滚到恢复前状态',
-      work,
-      { source: path },
-    )
-  try {
-    await orKeepOld(() => copyToDraft(path))
-    await step(
-      'RESTORE_CORRUPT_ROLLBACK_SUCCESS',
-      '备份文件内容损坏（完整性校验未通过），已自动回滚到恢复前状态',
-      checkDraft,
-    )
-    await orKeepOld(upgradeDraft)
-    await orKeepOld(installDraft)
-  } finally {
-    await removeDraft().catch(console.warn)
-  }
   return {
     message: '数据恢复成功，请重启应用使更改生效',
-    data: { restoredFrom: basename(path), restoredSize: megabytes(size), ...safetyCopy },
+    data: { ...(await replaceStore(path, 'db')), restoredSize: megabytes(size) },
   }
 }
 
 export async function restoreSql(path: string) {
   checkBackup(path)
   checkContent(await hasText(path))
-
-  const safetyCopy = existsSync(getDbPath()) ? await copyStoreAside() : undefined
-  const orKeepOld = (work: () => Promise<void>) =>
-    step('DELETE_DB_FAILED', '删除现有数据库失败: {reason}', work)
-  await orKeepOld(closeStore)
-  try {
-    await step(
-      'SQL_EXEC_FAILED',
-      'SQL执行或结构追平失败: {reason}。已自动回滚到恢复前状态',
-      async () => {
-        await loadIntoDraft(path)
-        await checkDraft()
-      },
-    )
-    await orKeepOld(installDraft)
-  } finally {
-    await removeDraft().catch(console.warn)
-  }
   return {
     message: '数据恢复成功，数据库结构已自动追平到当前版本，请重启应用使更改生效',
-    data: { restoredFrom: basename(path), ...safetyCopy },
+    data: await replaceStore(path, 'sql'),
   }
 }

@@ -12,8 +12,8 @@ import { basename, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { get, getDbPath, init, query, run } from '@/host/db'
 import { openConnection } from '@/host/db/connection'
+import { backupHandlers as channels } from '@/host/ipc/backup'
 import { openTestStore } from '@/testing/database'
-import { backupHandlers as channels } from './backup'
 
 for (const method of ['log', 'info', 'warn', 'error'] as const) {
   vi.spyOn(console, method).mockImplementation(() => {})
@@ -82,7 +82,7 @@ test('no sale slips in between the safety copy and the restore', async () => {
   })
   const reply = await restored
   clearInterval(selling)
-  const copy = openConnection(reply.data!.autoBackupPath)
+  const copy = openConnection(reply.data!.autoBackupPath!)
   expect(copy.prepare('SELECT COUNT(*) AS n FROM orders').get()).toEqual({ n: sold })
   copy.close()
 })

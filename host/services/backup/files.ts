@@ -1,7 +1,9 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs'
-import { join, resolve, sep } from 'node:path'
+import { join } from 'node:path'
 import { formatLocalDateTime } from '@/common/time'
 import { get } from '@/host/db'
+import { removeDraft } from '@/host/db/restore'
+import { removeUnfinished } from '@/host/utils/writeWhole'
 import { appVersion } from '@/shell/build'
 import { userDataDir } from '@/shell/paths'
 
@@ -11,11 +13,10 @@ export function getBackupDir(): string {
   return folder
 }
 
-/** Whether a path that came from a page is the folder itself or lies in it. */
-export function isPathSafe(target: string | undefined, base: string): boolean {
-  if (!target || !base) return false
-  const [path, folder] = [resolve(target), resolve(base)]
-  return path === folder || path.startsWith(folder + sep)
+/** What a backup or restore left that was cut off is as large as the store, and holds its data. */
+export async function removeLeftovers(): Promise<void> {
+  await removeDraft()
+  await removeUnfinished(getBackupDir())
 }
 
 export const megabytes = (bytes: number): string => (bytes / 1048576).toFixed(2)
