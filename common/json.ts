@@ -17,10 +17,11 @@ export function parseJson(text: string): unknown {
   }
 }
 
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  value !== null && typeof value === 'object' && !Array.isArray(value)
+
 /** Stored JSON, or what it holds, as a record; anything else counts as an empty one. */
 export function readRecord(stored: unknown): Record<string, unknown> {
   const value = typeof stored === 'string' ? parseJson(stored) : stored
-  return value !== null && typeof value === 'object' && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : {}
+  return isRecord(value) ? value : {}
 }

@@ -14,6 +14,7 @@ import { setupErrorHandlers } from './services/diagnostics/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/diagnostics/errorLogUpload'
 import { initImageDirs } from './services/images/imageManager'
 import { migrateDishDetailImages } from './services/images/upkeep'
+import { initDatabase as initPaymentGateway } from './services/payment/tables'
 import { checkPrintRecords } from './services/printing/records/tables'
 import { debugLog, failStart } from './utils/fatal'
 import { withTimeout } from './utils/timeout'
@@ -28,6 +29,7 @@ async function initialize(server: Server): Promise<void> {
   database.init()
   debugLog('[Init] Database initialized successfully')
   checkPrintRecords()
+  initPaymentGateway(database.getDb())
   initImageDirs()
   migrateDishDetailImages(database.getDb())
   void initAutoLaunch()

@@ -4,6 +4,8 @@ export interface LogLine {
   message: string
 }
 
+export type PaymentChannel = 'wechat' | 'alipay'
+
 export interface PaymentResult {
   orderNo: string
   outTradeNo?: string
@@ -11,7 +13,7 @@ export interface PaymentResult {
   tradeNo?: string
   payTime?: string
   amount?: number
-  channel?: 'wechat' | 'alipay'
+  channel?: PaymentChannel
 }
 
 /** The one-way channels on which pages can listen, each with its payload. */

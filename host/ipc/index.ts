@@ -5,6 +5,7 @@ import { databaseHandlers } from './database'
 import { diagnosticsHandlers } from './diagnostics'
 import { fileHandlers } from './fileHandler'
 import { imageHandlers } from './imageManager'
+import { paymentHandlers } from './payment'
 import { printHistoryHandlers } from './print-history'
 import { printerHandlers } from './printer'
 import { unbuiltHandlers } from './unbuilt'
@@ -15,6 +16,7 @@ export const handlers = {
   ...databaseHandlers,
   ...printerHandlers,
   ...printHistoryHandlers,
+  ...paymentHandlers,
   ...backupHandlers,
   ...imageHandlers,
   ...fileHandlers,

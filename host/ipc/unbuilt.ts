@@ -1,5 +1,3 @@
-import type { PaymentResult } from '@/host/bridge/events'
-
 /**
  * Channels of areas that do not exist yet: their arguments and replies are fixed, so that pages
  * can be written against them, and every call answers a plain failure. An area that is built
@@ -15,50 +13,7 @@ type Failure = Awaited<ReturnType<typeof notYet>>
 type Answer<Fields = object> = Promise<({ success: true } & Fields) | Failure>
 type Fields = Record<string, unknown>
 
-export interface GatewayOrder {
-  outTradeNo: string
-  amount: number
-  subject: string
-  body?: string
-  deviceId?: string
-  localOrderId?: string
-}
-
 export const unbuiltHandlers = {
-  'payment:refund': notYet as (params: Fields) => Answer<{ data?: Fields }>,
-  'payment:query-refund': notYet as (params: Fields) => Answer<{ data?: Fields }>,
-  'payment:get-transactions': notYet as (params: Fields) => Answer<{ data?: Fields[] }>,
-
-  'payment-gateway:get-config': async (): Promise<{
-    serverUrl: string
-    merchantNo: string
-    apiKey: string
-    enabled: boolean
-  } | null> => null,
-  'payment-gateway:save-config': notYet as (config: Fields) => Answer,
-  'payment-gateway:test-connection': notYet as (config: Fields) => Answer,
-  'payment-gateway:create-order': notYet as (
-    params: GatewayOrder & { channel: 'wechat' | 'alipay' },
-  ) => Answer<{ data: { orderNo: string; qrcodeUrl: string; expireTime?: string } }>,
-  'payment-gateway:micropay': notYet as (params: GatewayOrder & { authCode: string }) => Answer<{
-    data: {
-      orderNo: string
-      channel?: 'wechat' | 'alipay'
-      tradeNo?: string
-      paySuccess?: boolean
-      needQuery?: boolean
-    }
-  }>,
-  'payment-gateway:query-order': notYet as (orderNo: string) => Answer<{ data: PaymentResult }>,
-  'payment-gateway:close-order': notYet as (orderNo: string) => Answer,
-  'payment-gateway:get-orders': notYet as (params?: Fields) => Answer<{ data?: Fields[] }>,
-  'payment-gateway:start-polling': notYet as (orderNo: string) => Answer,
-  'payment-gateway:stop-polling': notYet as (orderNo: string) => Answer,
-  'payment-gateway:ws-connect': notYet as () => Answer,
-  'payment-gateway:ws-disconnect': notYet as () => Answer,
-  'payment-gateway:ws-status': notYet as () => Answer,
-  'payment-gateway:ws-bind-device': notYet as (deviceId: string) => Answer,
-
   'customer-screen:get-displays': notYet as () => Answer<{ displays: Fields[] }>,
   'customer-screen:open': notYet as (config?: Fields) => Answer<{ message: string }>,
   'customer-screen:close': notYet as () => Answer,

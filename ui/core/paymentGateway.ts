@@ -1,7 +1,7 @@
-import type { PaymentResult } from '@/host/bridge/events'
+import type { PaymentChannel, PaymentResult } from '@/host/bridge/events'
 import { onHostEvent } from './events'
 
-export type PaymentChannel = 'wechat' | 'alipay'
+export type { PaymentChannel }
 
 export const channelNames: Record<PaymentChannel, string> = { wechat: '微信', alipay: '支付宝' }
 
