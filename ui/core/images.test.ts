@@ -5,6 +5,7 @@ import {
   deleteStoredImage,
   loadImageDataURL,
   loadImageDataURLs,
+  loadImageInTurn,
 } from './images'
 
 afterEach(() => {
@@ -110,6 +111,24 @@ describe('stored pictures', () => {
     readAsDataURL.mockRejectedValueOnce(new Error('closed'))
     expect(await loadImageDataURL('a.png')).toBeNull()
     expect(await loadImageDataURL('a.png')).toBe('data of a.png')
+  })
+
+  test('are loaded a few at a time, and not at all once they are out of sight', async () => {
+    let inSight = true
+    readAsDataURL.mockImplementation(async () => {
+      await Promise.resolve()
+      inSight = false
+      return { success: true, dataURL: 'data' }
+    })
+    const paths = Array.from({ length: 50 }, (_, n) => `${n}.png`)
+    await Promise.all(paths.map((path) => loadImageInTurn(path, () => inSight)))
+    expect(readAsDataURL).toHaveBeenCalledTimes(3)
+  })
+
+  test('are let go, the oldest first, when they fill too much memory', async () => {
+    readAsDataURL.mockResolvedValue({ success: true, dataURL: 'x'.repeat(30 * MiB) })
+    for (const path of ['a', 'b', 'c', 'b', 'a']) await loadImageDataURL(path)
+    expect(readAsDataURL.mock.calls.flat()).toEqual(['a', 'b', 'c', 'a'])
   })
 
   test('cannot be deleted without a path', async () => {

@@ -1,4 +1,6 @@
 import { ImageCategory } from '@/common/imageCategory'
+import { isInlineImage, unusedImages } from '@/ui/lib/imageUse'
+import { dbQuery } from './database'
 
 const longestEdge = 1024
 const largestFile = 2 * 1024 * 1024
@@ -24,7 +26,7 @@ export const saveDishImageDataURL = (dataURL: string) =>
 export const saveImageDataURL = (category: ImageCategory, dataURL: string, prefix?: string) =>
   window.mensaro.image.saveDataURL(category, dataURL, prefix)
 
-const readDataURL = (file: Blob): Promise<string> =>
+export const readDataURL = (file: Blob): Promise<string> =>
   new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(reader.result as string)
@@ -68,22 +70,59 @@ export async function compressImageForUpload(file: File | null | undefined): Pro
 export const deleteStoredImage = async (path: string | null | undefined) =>
   path ? window.mensaro.image.delete(path) : { success: false as const, error: '路径不能为空' }
 
+/** Called after the write that dropped the pictures; a failure only leaves a file behind. */
+export async function removeUnusedImages(images: (string | null | undefined)[]): Promise<void> {
+  const logFailure = (reason: unknown) => void console.warn('清理菜品图片失败:', reason)
+  for (const path of (await unusedImages(dbQuery, images).catch(logFailure)) ?? []) {
+    clearImageDataURLCache(path)
+    const reply = await deleteStoredImage(path).catch(logFailure)
+    if (reply?.success === false) logFailure(reply.error)
+  }
+}
+
 /** Null stands for a file that the host could not read. */
 const loaded = new Map<string, string | null>()
 
+/** In characters; a whole menu of photographs would fill the memory of a small till. */
+const mostKept = 64 * 1024 * 1024
+
+function keep(path: string, dataURL: string | null) {
+  loaded.set(path, dataURL)
+  let size = 0
+  for (const [known, kept] of [...loaded].reverse())
+    if ((size += kept?.length ?? 0) > mostKept) loaded.delete(known)
+}
+
 export async function loadImageDataURL(path: string | null | undefined): Promise<string | null> {
   if (!path) return null
+  if (isInlineImage(path)) return path
   const known = loaded.get(path)
   if (known !== undefined) return known
   try {
     const reply = await window.mensaro.image.readAsDataURL(path)
     const dataURL = reply.success ? reply.dataURL : null
-    loaded.set(path, dataURL)
+    keep(path, dataURL)
     return dataURL
   } catch (error) {
     console.error('读取图片失败:', error)
     return null
   }
+}
+
+const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve(), Promise.resolve()]
+
+/**
+ * Loads a few pictures at a time, because a sale waits behind every request that was sent before
+ * it. Undefined for a picture that was no longer wanted when its turn came.
+ */
+export function loadImageInTurn(
+  path: string,
+  stillWanted: () => boolean,
+): Promise<string | null | undefined> {
+  if (loaded.has(path)) return loadImageDataURL(path)
+  const turn = lanes.shift()!.then(() => (stillWanted() ? loadImageDataURL(path) : undefined))
+  lanes.push(turn.then(() => {}))
+  return turn
 }
 
 export async function loadImageDataURLs(

@@ -1,0 +1,74 @@
+import type { Id } from '@/common/id'
+import { roundQuantity } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import { insertInto, mustChangeRow, quantitySql, updateRows, type SqlRow } from '@/ui/lib/sql'
+
+export type Adjustment = 'add' | 'reduce' | 'set'
+
+/** Who writes a trail row, and when. */
+export interface Signature {
+  operator_id: Id | null
+  operator_name: string | null
+  created_at: string
+}
+
+export interface StockChange {
+  kind: Adjustment | 'check'
+  quantity: number
+  reason: string
+  /** Further columns of the dish. */
+  alsoSet?: SqlRow
+  /** What the two statements say when the dish is gone. */
+  trailError?: string
+  updateError?: string
+}
+
+export function stockAfter(stock: number, kind: Adjustment, quantity: number): number {
+  if (kind === 'set') return quantity
+  return roundQuantity(kind === 'add' ? stock + quantity : Math.max(0, stock - quantity))
+}
+
+const stockAfterSql = {
+  add: quantitySql('stock', '+ ?'),
+  reduce: `MAX(0, ${quantitySql('stock', '- ?')})`,
+  set: 'ROUND(?, 3)',
+  check: 'ROUND(?, 3)',
+}
+
+/** The trail row and the update. Both start from the dish row, which a sale may have changed. */
+export function stockChangeStatements(
+  dishId: Id,
+  { kind, quantity, reason, alsoSet, trailError, updateError }: StockChange,
+  by: Signature,
+): GuardedStatement[] {
+  const before = quantitySql('stock')
+  const after = { sql: stockAfterSql[kind], params: [quantity] }
+  const trail = insertInto(
+    'stock_adjustments',
+    {
+      dish_id: { sql: 'id' },
+      dish_name: { sql: 'name' },
+      adjust_type: kind,
+      before_stock: { sql: before },
+      adjust_amount: { ...after, sql: `ROUND(${after.sql} - ${before}, 3)` },
+      after_stock: after,
+      reason,
+      ...by,
+    },
+    { sql: 'FROM dishes WHERE id = ?', params: [dishId] },
+  )
+  const update = updateRows(
+    'dishes',
+    { stock: after, ...alsoSet, updated_at: by.created_at },
+    { sql: 'id = ?', params: [dishId] },
+  )
+  return [
+    mustChangeRow({ ...trail, ...(trailError && { errorMessage: trailError }) }),
+    mustChangeRow({ ...update, ...(updateError && { errorMessage: updateError }) }),
+  ]
+}
+
+export type StockLevel = 'out' | 'low' | 'normal'
+
+export const stockLevel = (stock: number, threshold: number): StockLevel =>
+  stock <= 0 ? 'out' : stock <= threshold ? 'low' : 'normal'
