@@ -105,7 +105,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       dbQuery,
       request.resumedOrderNo,
       request.resumedUpdatedAt ?? null,
-    )
+    ).catch((error) => `读取订单失败：${messageOf(error)}`)
     if (changed) ElMessage.error(changed)
     return !changed
   }

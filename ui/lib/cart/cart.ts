@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import type { FeeRecord } from '@/ui/lib/orders/fees'
+import type { FeeRule } from '@/ui/lib/orders/fees'
 import type { CartTable } from '@/ui/lib/tables/table'
 
 export type OrderMode = 'takeout' | 'dine_in'
@@ -33,7 +33,6 @@ export interface CartState {
   wipeZeroAmount: number
   isFreeOrder: boolean
   selectedCoupon: MemberCoupon | null
-  additionalFees: FeeRecord[]
   pointsDeductionEnabled: boolean
   /** Drawn with the first dish, so that a saved cart that was sold since can be told. */
   newOrderNo: string | null
@@ -43,6 +42,8 @@ export interface CartState {
   resumedUpdatedAt: string | null
   resumedOrderStatus: string | null
   keptAmounts: KeptAmounts | null
+  /** The rates with which that order was stored. */
+  frozenFees: FeeRule[]
 }
 
 /** An open order on its way back into the cart. */
@@ -61,7 +62,12 @@ export interface ResumedOrder {
   items: CartLine[]
   /** Only for an order from outside, whose price must not be calculated anew. */
   storedAmounts?: Omit<KeptAmounts, 'pricedCart'> | null
+  frozenFees?: FeeRule[]
 }
+
+/** The count that is charged and stored. That of the last table is out of sight without a table. */
+export const guestsOf = (cart: CartState): number =>
+  ((cart.currentTable || cart.resumedOrderNo) && cart.guestCount) || 1
 
 /** A line without its stored order: neither printed nor served. */
 export function asNewLine(line: CartLine): CartLine {
@@ -83,7 +89,6 @@ export const emptyCart = (): CartState => ({
   wipeZeroAmount: 0,
   isFreeOrder: false,
   selectedCoupon: null,
-  additionalFees: [],
   pointsDeductionEnabled: false,
   newOrderNo: null,
   resumedOrderNo: null,
@@ -91,4 +96,5 @@ export const emptyCart = (): CartState => ({
   resumedUpdatedAt: null,
   resumedOrderStatus: null,
   keptAmounts: null,
+  frozenFees: [],
 })

@@ -8,11 +8,7 @@ import type { CartMember } from '@/ui/lib/members/members'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import {
-  computeAdditionalFees,
-  computeOrderAdditionalFees,
-  type FeeRecord,
-} from '@/ui/lib/orders/fees'
+import { readRow } from '@/ui/lib/read'
 import type { CartTable } from '@/ui/lib/tables/table'
 import { asNewLine, emptyCart, type CartState, type OrderMode } from './cart'
 import { hasKeptPrice } from './pricing'
@@ -191,29 +187,6 @@ export function resetCart(cart: CartState) {
 }
 
 /**
- * The fees of the cart as it stands; those of a stored order keep the rates they were placed with.
- * A combo is sold without any, and the price of an order from outside stands without them.
- */
-export async function computeCartFees(
-  query: QueryRows,
-  cart: CartState,
-  originalAmount: number,
-): Promise<FeeRecord[]> {
-  const { cartItems: lines } = cart
-  if (!lines.length || lines.some((line) => line.combo_id != null) || hasKeptPrice(cart)) return []
-  const basis = {
-    subtotal: originalAmount,
-    orderType: cart.orderMode,
-    peopleCount: cart.guestCount || 1,
-  }
-  const stored = cart.resumedOrderNo
-    ? await computeOrderAdditionalFees(query, { ...basis, orderNo: cart.resumedOrderNo })
-    : []
-  // An order stored with a combo has none, and may since hold other dishes.
-  return stored.length ? stored : computeAdditionalFees(query, basis)
-}
-
-/**
  * Puts the gift of the matched full-gift activity into the cart in place of an earlier one, and
  * says so. `isStillMatched` is asked after the dish was read, since the cart may have changed.
  */
@@ -238,12 +211,11 @@ export async function applyFullGift(
   }
 
   const gift = parseJson(activity.gift_value ?? '') as { dish_id?: Id } | null | undefined
-  const reply = await query<Dish>(
+  const dish = await readRow<Dish>(
+    query,
     'SELECT id, name, price, image, category_id FROM dishes WHERE id = ?',
     [gift?.dish_id ?? null],
   )
-  if (!reply.success) console.error('读取满赠菜品失败:', reply.error)
-  const dish = reply.data?.[0]
   if (!dish || !isStillMatched()) return null
   const times = Math.floor(roundTo(eligibleAmount / (Number(activity.condition_amount) || 1), 6))
   const quantity =

@@ -4,6 +4,7 @@ import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import type { Combo } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { readRows } from '@/ui/lib/read'
 import { defaultCashierSettings, type StockSettings } from '@/ui/lib/settings/cashierSettings'
 import { dishLine } from './cartOperations'
 
@@ -21,16 +22,15 @@ export interface ComboItem {
   stock_enabled: number | null
 }
 
-export async function readComboItems(query: QueryRows, comboId: Id): Promise<ComboItem[]> {
-  const reply = await query<ComboItem>(
+export const readComboItems = (query: QueryRows, comboId: Id): Promise<ComboItem[]> =>
+  readRows(
+    query,
     `SELECT i.dish_id, i.quantity, i.spec_selections,
             d.name, d.image, d.category_id, d.status, d.stock, d.stock_enabled
      FROM combo_package_items i LEFT JOIN dishes d ON d.id = i.dish_id
      WHERE i.combo_id = ? ORDER BY i.sort, i.id`,
     [comboId],
   )
-  return reply.data ?? []
-}
 
 /** Why a combo can't be sold now, or null; it is only offered to an empty cart. */
 export function refuseCombo(

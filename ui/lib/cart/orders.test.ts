@@ -3,9 +3,10 @@ import type { GuardedStatement } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
 import { noPromotions } from '@/ui/lib/marketing/promotions'
+import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
-import { computeCartFees, dishLine } from './cartOperations'
+import { dishLine } from './cartOperations'
 import {
   clearedTooLateMessage,
   clearOrderStatements,
@@ -24,6 +25,7 @@ const noodles = { id: 501, name: '牛肉面', price: 50, status: 1 }
 const rules: PricingRules = {
   ...noPromotions(),
   pointsDeductionConfig: { enabled: true, ratio: 100 },
+  feeConfigs: [],
 }
 
 let db: Connection
@@ -94,11 +96,9 @@ describe('a new order', () => {
         condition_amount: null,
         stackable: 1,
       },
-      additionalFees: [{ ...fee, amount: 2, base_amount: 0 }],
     })
-    run(
-      placeOrderStatements(store(cart, { rules: { ...rules, fullReduceActivities: [reduction] } })),
-    )
+    const offers = { fullReduceActivities: [reduction], feeConfigs: [{ ...fee, apply_to: 'all' }] }
+    run(placeOrderStatements(store(cart, { rules: { ...rules, ...offers } })))
 
     expect(all(`SELECT * FROM orders WHERE order_no = 'N1'`)).toMatchObject([
       {
@@ -131,6 +131,12 @@ describe('a new order', () => {
 })
 
 describe('an order taken back', () => {
+  it('without a table is takeaway, whatever the till was set to', () => {
+    const cart = cartOf({ orderMode: 'dine_in' })
+    resumeOrder(cart, { ...resumed, table: null })
+    expect(cart.orderMode).toBe('takeout')
+  })
+
   it('is placed anew with its returned line and its marks, and leaves a table it moved from', () => {
     const cart = cartOf({ isFreeOrder: true, discountRate: 5 })
     resumeOrder(cart, resumed)
@@ -214,8 +220,8 @@ describe('an order taken back', () => {
     )
     const holdAgain = async () => {
       cart.resumedUpdatedAt = now
-      cart.additionalFees = await computeCartFees(queryRowsOf(db), cart, 50)
-      run(holdOrderStatements(store(cart)))
+      const feeConfigs = await readFeeConfigs(queryRowsOf(db))
+      run(holdOrderStatements(store(cart, { rules: { ...rules, feeConfigs } })))
       return all('SELECT amount FROM order_additional_fees')
     }
     expect(await holdAgain()).toEqual([])

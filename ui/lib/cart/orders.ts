@@ -18,7 +18,7 @@ import {
   type SqlRow,
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
-import { emptyCart, type CartState, type ResumedOrder } from './cart'
+import { emptyCart, guestsOf, type CartState, type ResumedOrder } from './cart'
 import {
   hasKeptPrice,
   priceCart,
@@ -39,6 +39,10 @@ const withoutCheckoutReductions = (cart: CartState): CartState => ({
   selectedCoupon: null,
   pointsDeductionEnabled: false,
 })
+
+/** The price at which a cart is placed or held. */
+export const priceToStore = (cart: CartState, rules: PricingRules): CartPrice =>
+  priceCart(withoutCheckoutReductions(cart), rules)
 
 /** Told after placing or holding a cart that had one of them chosen. */
 export const postponedReductionNotice = (cart: CartState): string | null =>
@@ -67,13 +71,12 @@ export const storedDiscount = (cart: CartState, price: CartPrice): number =>
         orderDiscountFen(toFen(price.marketingEligibleAmount), toStoredRate(cart.discountRate)),
       )
 
-function orderColumns(order: StoredCart, status: string): SqlRow {
+function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlRow {
   const cart = withoutCheckoutReductions(order.cart)
-  const price = priceCart(cart, order.rules)
   return {
     table_id: cart.currentTable?.id ?? null,
     member_id: presentMemberId(cart.currentMember?.id),
-    guest_count: cart.guestCount,
+    guest_count: guestsOf(cart),
     original_amount: roundTo(price.originalAmount),
     discount_rate: toStoredRate(cart.discountRate),
     discount_amount: storedDiscount(cart, price),
@@ -94,10 +97,11 @@ const asTaken = ({ resumedOrderNo, resumedUpdatedAt: known }: CartState) => ({
 
 function storeOrder(order: StoredCart, status: string, changedMessage: string): GuardedStatement[] {
   const { cart, orderNo, operatorId } = order
-  const columns = orderColumns(order, status)
+  const price = priceToStore(cart, order.rules)
+  const columns = orderColumns(order, price, status)
   const linesAndFees = [
     ...cart.cartItems.map((line) => insertOrderLine(orderNo, line)),
-    ...writeOrderFees(orderNo, cart.cartItems, cart.additionalFees),
+    ...writeOrderFees(orderNo, cart.cartItems, price.additionalFees),
   ]
   if (!cart.resumedOrderNo) {
     return [
@@ -173,7 +177,7 @@ export const clearedOrderNotice = (cart: CartState) => ({
 export function resumeOrder(cart: CartState, order: ResumedOrder): void {
   Object.assign(cart, emptyCart(), {
     cartItems: order.items,
-    orderMode: order.table ? 'dine_in' : cart.orderMode,
+    orderMode: order.table ? 'dine_in' : 'takeout',
     currentTable: order.table,
     currentMember: order.member,
     guestCount: order.guestCount || 1,
@@ -183,6 +187,7 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     resumedOrderId: order.orderId,
     resumedUpdatedAt: order.updatedAt ?? null,
     resumedOrderStatus: order.orderStatus,
+    frozenFees: order.frozenFees ?? [],
   })
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }

@@ -113,12 +113,19 @@ const fullGift = (values: Partial<FullGiftActivity>): FullGiftActivity => ({
   ...values,
 })
 
+const teaFee = { fee_config_id: 1, fee_name: '茶位费', fee_type: 'fixed', config_amount: 5 }
+
 const member = { id: 9, name: '王芳', level_id: 2, points: 250 }
 
 const price = (cart: Partial<CartState>, rules: Partial<PricingRules> = {}, today: Date = monday) =>
   priceCart(
     { ...emptyCart(), ...cart },
-    { ...noPromotions(), pointsDeductionConfig: { enabled: true, ratio: 100 }, ...rules },
+    {
+      ...noPromotions(),
+      pointsDeductionConfig: { enabled: true, ratio: 100 },
+      feeConfigs: [],
+      ...rules,
+    },
     today,
   )
 
@@ -332,16 +339,7 @@ test('a combo that keeps out of promotions is sold at its price, without fees', 
       cartItems: [line({ combo_id: 4, combo_allow_marketing: 0 })],
       discountRate: 5,
       currentTable: room,
-      additionalFees: [
-        {
-          fee_config_id: 1,
-          fee_name: '茶位费',
-          fee_type: 'fixed',
-          amount: 5,
-          base_amount: 0,
-          config_amount: 5,
-        },
-      ],
+      frozenFees: [teaFee],
     },
     { timeDiscounts: [timeDiscount({})], fullReduceActivities: [reduction({})] },
   )
@@ -361,18 +359,26 @@ test('the room fee is taken on the reduced amount, before the other fees', () =>
       service_fee_type: 'percentage',
       service_fee: 10,
     },
-    additionalFees: [
-      {
-        fee_config_id: 1,
-        fee_name: '茶位费',
-        fee_type: 'fixed',
-        amount: 5,
-        base_amount: 0,
-        config_amount: 5,
-      },
-    ],
+    frozenFees: [teaFee],
   })
   expect([result.serviceFeeAmount, result.finalAmount]).toEqual([8, 93])
+})
+
+const table = { id: 1, number: '8' }
+test.each<[string, Partial<CartState>, number]>([
+  ['are charged for each guest of a table', { orderMode: 'dine_in', currentTable: table }, 118],
+  ['count one guest without a table', { orderMode: 'dine_in' }, 112],
+  ['follow the mode', { orderMode: 'takeout' }, 110],
+  ['count the stored guests of an order', { orderMode: 'dine_in', resumedOrderNo: 'A1' }, 118],
+  ['that were frozen decide alone', { resumedOrderNo: 'A1', frozenFees: [teaFee] }, 105],
+  ['need a dish', { orderMode: 'dine_in', cartItems: [] }, 0],
+])('fees %s', (_, cart, due) => {
+  const feeConfigs = [
+    { ...teaFee, fee_type: 'percentage', config_amount: 10, apply_to: 'all' },
+    { ...teaFee, fee_type: 'per_guest', config_amount: 2, apply_to: 'dine_in' },
+  ]
+  const result = price({ cartItems: [line({})], guestCount: 4, ...cart }, { feeConfigs })
+  expect(result.finalAmount).toBe(due)
 })
 
 describe('points', () => {

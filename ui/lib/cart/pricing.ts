@@ -22,26 +22,13 @@ import {
   type TimeDiscount,
 } from '@/ui/lib/marketing/promotions'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { sumFees } from '@/ui/lib/orders/fees'
+import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
 import type { CartTable } from '@/ui/lib/tables/table'
-import type { CartState } from './cart'
-
-export type PricedCart = Pick<
-  CartState,
-  | 'cartItems'
-  | 'currentMember'
-  | 'currentTable'
-  | 'discountRate'
-  | 'wipeZeroAmount'
-  | 'isFreeOrder'
-  | 'selectedCoupon'
-  | 'additionalFees'
-  | 'pointsDeductionEnabled'
-  | 'keptAmounts'
->
+import { guestsOf, type CartState } from './cart'
 
 export interface PricingRules extends Promotions {
   pointsDeductionConfig: PointsDeductionConfig
+  feeConfigs: FeeConfig[]
 }
 
 type PricedLine = Pick<
@@ -201,7 +188,7 @@ export function computeCouponBlockReasons({
 }
 
 /** What a kept price depends on: when this text changes, the cart was edited. */
-export const pricedCartKey = (cart: Omit<PricedCart, 'keptAmounts' | 'additionalFees'>): string =>
+export const pricedCartKey = (cart: CartState): string =>
   JSON.stringify([
     cart.cartItems.map((line) => [line.id, lineAmount(line), line.quantity, !!line.is_gift]),
     cart.discountRate,
@@ -212,10 +199,10 @@ export const pricedCartKey = (cart: Omit<PricedCart, 'keptAmounts' | 'additional
   ])
 
 /** An order from outside that was not edited since it was taken back. */
-export const hasKeptPrice = (cart: PricedCart): boolean =>
+export const hasKeptPrice = (cart: CartState): boolean =>
   !!cart.keptAmounts && cart.keptAmounts.pricedCart === pricedCartKey(cart)
 
-function priceByRules(cart: PricedCart, rules: PricingRules, today: Date) {
+function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
   const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
@@ -277,7 +264,14 @@ function priceByRules(cart: PricedCart, rules: PricingRules, today: Date) {
 
   const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
   const serviceFeeAmount = hasComboInCart ? 0 : roomFee(cart.currentTable, reduced)
-  const additionalFeesTotal = hasComboInCart ? 0 : sumFees(cart.additionalFees)
+  const feeBasis = {
+    subtotal: originalAmount,
+    orderType: cart.orderMode,
+    peopleCount: guestsOf(cart),
+  }
+  const additionalFees =
+    lines.length && !hasComboInCart ? chargeFees(rules.feeConfigs, feeBasis, cart.frozenFees) : []
+  const additionalFeesTotal = sumFees(additionalFees)
   const payable = Math.max(0, reduced + serviceFeeAmount + additionalFeesTotal)
 
   const { enabled, ratio } = rules.pointsDeductionConfig
@@ -305,6 +299,7 @@ function priceByRules(cart: PricedCart, rules: PricingRules, today: Date) {
     marketingDiscountAmount,
     discountAmount,
     serviceFeeAmount,
+    additionalFees,
     additionalFeesTotal,
     pointsDeductionAmount,
     pointsUsed: pointsDeductionAmount > 0 ? Math.round(pointsDeductionAmount * ratio) : 0,
@@ -335,7 +330,7 @@ export type CartPrice = ReturnType<typeof priceByRules>
  * All amounts of a cart, in yuan. Only the amount due is rounded; whoever stores another one rounds
  * it once. An order from outside keeps the price at which it was sold until it is edited.
  */
-export function priceCart(cart: PricedCart, rules: PricingRules, today = new Date()): CartPrice {
+export function priceCart(cart: CartState, rules: PricingRules, today = new Date()): CartPrice {
   const kept = cart.keptAmounts
   if (!kept || !hasKeptPrice(cart)) return priceByRules(cart, rules, today)
   return {
@@ -343,6 +338,8 @@ export function priceCart(cart: PricedCart, rules: PricingRules, today = new Dat
     originalAmount: kept.originalAmount,
     discountAmount: kept.discountAmount,
     serviceFeeAmount: kept.serviceFee,
+    additionalFees: [],
+    additionalFeesTotal: 0,
     finalAmount: kept.finalAmount,
   }
 }

@@ -1,7 +1,11 @@
 import type { Id } from '@/common/id'
-import type { CartMember } from '@/ui/lib/members/members'
+import type { QueryRows } from '@/common/sql'
+import { isBirthdayMonth, type CartMember, type FoundMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { readFrozenFees } from '@/ui/lib/orders/fees'
 import { toTenths } from '@/ui/lib/orders/orderRows'
+import { readRow, readRows } from '@/ui/lib/read'
+import { isOpenSql } from '@/ui/lib/sql'
 import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
 
@@ -93,4 +97,33 @@ export function toResumedOrder(
         }
       : null,
   }
+}
+
+/** The order as it stands now, or null when it is no longer open. */
+export async function readResumedOrder(query: QueryRows, id: Id): Promise<ResumedOrder | null> {
+  // Before its lines, or a change made between the two reads would go unseen.
+  const order = await readRow<OpenOrder>(
+    query,
+    `SELECT * FROM orders WHERE id = ? AND ${isOpenSql}`,
+    [id],
+  )
+  if (!order) return null
+  const [lines, table, member, frozenFees] = await Promise.all([
+    readRows<StoredLine>(
+      query,
+      `SELECT oi.*, d.is_weight, d.unit FROM order_items oi LEFT JOIN dishes d ON d.id = oi.dish_id
+       WHERE oi.order_no = ? ORDER BY oi.id`,
+      [order.order_no],
+    ),
+    readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
+    readRow<FoundMember>(
+      query,
+      `SELECT m.*, l.name AS level_name, l.discount FROM members m
+       LEFT JOIN member_levels l ON l.id = m.level_id WHERE m.id = ?`,
+      [order.member_id],
+    ),
+    readFrozenFees(query, order.order_no),
+  ])
+  const guest = member ? { ...member, isBirthdayMonth: isBirthdayMonth(member) } : null
+  return { ...toResumedOrder(order, lines, table ?? null, guest), frozenFees }
 }

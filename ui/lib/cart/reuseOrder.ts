@@ -3,6 +3,7 @@ import { parseJson } from '@/common/json'
 import { roundQuantity, roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
+import { readRow, readRows } from '@/ui/lib/read'
 import { isLiveLineSql } from '@/ui/lib/sql'
 import type { CartState } from './cart'
 import { dishLine, findLineToJoin } from './cartOperations'
@@ -32,35 +33,35 @@ function chosenItems({ spec_selections, combo_id }: SoldLine): Id[] {
 
 /** The latest order that this employee sold, or null. */
 export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<SoldOrder | null> {
-  const orders = await query<{ order_no: string }>(
+  const order = await readRow<{ order_no: string }>(
+    query,
     `SELECT order_no FROM orders
      WHERE employee_id = ? AND status IN ('completed', 'partial_refunded')
      ORDER BY created_at DESC, id DESC LIMIT 1`,
     [employeeId],
   )
-  const orderNo = orders.data?.[0]?.order_no
-  if (!orderNo) return null
+  if (!order) return null
+  const orderNo = order.order_no
 
-  const sold = await query<SoldLine>(
+  const lines = await readRows<SoldLine>(
+    query,
     `SELECT dish_id, dish_name, quantity, spec_name, spec_selections, combo_id, remark
      FROM order_items
      WHERE order_no = ? AND ${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1
      ORDER BY id`,
     [orderNo],
   )
-  const lines = sold.data ?? []
   const items = lines.flatMap(chosenItems)
-  const differences = await query<{ id: Id; price_diff: number | null }>(
+  const differences = await readRows<{ id: Id; price_diff: number | null }>(
+    query,
     `SELECT id, price_diff FROM dish_spec_items WHERE id IN (${items.map(() => '?').join(', ')})`,
     items,
   )
-  // Without the differences the dishes would come back too cheap.
-  if (!differences.success) return null
   return {
     orderNo,
     lines,
     priceDifferences: new Map(
-      (differences.data ?? []).map(({ id, price_diff }) => [String(id), Number(price_diff ?? 0)]),
+      differences.map(({ id, price_diff }) => [String(id), Number(price_diff ?? 0)]),
     ),
   }
 }

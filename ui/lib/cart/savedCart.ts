@@ -15,6 +15,7 @@ const savedFields = [
   'resumedUpdatedAt',
   'resumedOrderStatus',
   'keptAmounts',
+  'frozenFees',
 ] as const satisfies (keyof CartState)[]
 
 const oneDay = 24 * 60 * 60 * 1000

@@ -1,6 +1,7 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { deleteLiveLines, takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
+import { readRow } from '@/ui/lib/read'
 import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '@/ui/lib/sql'
 import { presentMember, type Sale } from './sale'
 
@@ -83,12 +84,11 @@ export async function findOrderChange(
   orderNo: string,
   updatedAt: string | null,
 ): Promise<string | null> {
-  const reply = await query<{ updated_at: string | null }>(
+  const order = await readRow<{ updated_at: string | null }>(
+    query,
     `SELECT updated_at FROM orders WHERE order_no = ? AND ${isOpenSql}`,
     [orderNo],
   )
-  if (!reply.success) return reply.error || '读取订单失败'
-  const order = reply.data?.[0]
   if (!order) return closedMessage
   return updatedAt === null || order.updated_at === updatedAt ? null : takenMessage
 }

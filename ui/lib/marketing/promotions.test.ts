@@ -1,7 +1,13 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { QueryRows } from '@/common/sql'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
-import { loadMemberCoupons, loadPointsDeductionConfig, loadPromotions } from './promotions'
+import {
+  loadFullReduceActivities,
+  loadMemberCoupons,
+  loadMemberDayActivities,
+  loadPointsDeductionConfig,
+  loadTimeDiscounts,
+} from './promotions'
 
 let db: ReturnType<typeof migratedDatabase>
 let query: QueryRows
@@ -23,21 +29,11 @@ test('only what runs now is loaded, in the order in which it is tried', async ()
       ('午市', 0.8, '2026-03-01', '2026-03-01', '11:00', '12:00', 1);
     INSERT INTO member_day_activities (name, day_type, day_value, discount_value)
     VALUES ('周一', 'weekly', '1', 0.7), ('周日', 'weekly', '6, 0,', 0.8), ('一号', 'monthly', '1,15', 0.9)`)
-  const loaded = await loadPromotions(query, new Date(2026, 2, 1, 12))
-  const names = (list?: { name: string }[]) => list?.map(({ name }) => name)
-  expect(names(loaded.fullReduceActivities)).toEqual(['大', '小'])
-  expect(names(loaded.timeDiscounts)).toEqual(['午市', '九折'])
-  expect(names(loaded.memberDayActivities)).toEqual(['周日', '一号'])
-})
-
-test('a list that can not be read is left out, so that the earlier one stays', async () => {
-  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
-  db.exec('DROP TABLE time_discounts')
-  const loaded = await loadPromotions(query)
-  expect(loaded.fullReduceActivities).toEqual([])
-  expect('timeDiscounts' in loaded).toBe(false)
-  expect(log).toHaveBeenCalledOnce()
-  log.mockRestore()
+  const names = async (load: (query: QueryRows, moment: Date) => Promise<{ name: string }[]>) =>
+    (await load(query, new Date(2026, 2, 1, 12))).map(({ name }) => name)
+  expect(await names(loadFullReduceActivities)).toEqual(['大', '小'])
+  expect(await names(loadTimeDiscounts)).toEqual(['午市', '九折'])
+  expect(await names(loadMemberDayActivities)).toEqual(['周日', '一号'])
 })
 
 test('a coupon keeps the face it was issued with, an old one takes that of its template', async () => {

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
-import type { QueryRows, SqlParams } from '@/common/sql'
+import type { QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
+import { readRows } from '@/ui/lib/read'
 
 /** An issued coupon with its face. */
 export interface MemberCoupon {
@@ -110,17 +111,22 @@ export const noPromotions = (): Promotions => ({
   fullGiftActivities: [],
 })
 
-/** Rows, or null after a failed read, which leaves the earlier list in place. */
-async function read<Row>(query: QueryRows, failure: string, sql: string, params: SqlParams = []) {
-  const reply = await query<Row>(sql, params)
-  if (reply.success && reply.data) return reply.data
-  console.error(failure, reply.error)
-  return null
-}
+const onDay = `status = 1
+  AND (start_date IS NULL OR start_date <= ?) AND (end_date IS NULL OR end_date >= ?)`
 
-const inHours = `status = 1
-  AND (start_date IS NULL OR start_date <= ?) AND (end_date IS NULL OR end_date >= ?)
-  AND (start_time IS NULL OR start_time <= ?) AND (end_time IS NULL OR end_time >= ?)`
+const dayOf = (moment: Date) => formatLocalDateTime(moment).slice(0, 10)
+
+function readInHours<Activity>(query: QueryRows, table: string, moment: Date) {
+  const today = dayOf(moment)
+  const time = formatLocalDateTime(moment).slice(11, 16)
+  return readRows<Activity>(
+    query,
+    `SELECT * FROM ${table} WHERE ${onDay}
+       AND (start_time IS NULL OR start_time <= ?) AND (end_time IS NULL OR end_time >= ?)
+     ORDER BY discount_rate, id`,
+    [today, today, time, time],
+  )
+}
 
 function fallsOn(activity: MemberDayActivity, today: Date): boolean {
   const days = (activity.day_value ?? '')
@@ -131,70 +137,47 @@ function fallsOn(activity: MemberDayActivity, today: Date): boolean {
   return activity.day_type === 'monthly' && days.includes(today.getDate())
 }
 
-/** The full reductions of a moment, which stands there twice as local time text. */
-export const activeFullReductionsSql = `
-  SELECT * FROM full_reduce_activities
-  WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)
-    AND (end_time IS NULL OR end_time >= ?)
-  ORDER BY condition_amount DESC, id`
-
-/** Reads all promotions at once; a list whose read failed is left out of the result. */
-export async function loadPromotions(
-  query: QueryRows,
-  moment = new Date(),
-): Promise<Partial<Promotions>> {
+export function loadFullReduceActivities(query: QueryRows, moment = new Date()) {
   const now = formatLocalDateTime(moment)
-  const today = now.slice(0, 10)
-  const time = now.slice(11, 16)
-  const [fullReduce, timeDiscounts, secondHalf, memberDays, fullGifts] = await Promise.all([
-    read<FullReduceActivity>(query, '加载满减活动失败:', activeFullReductionsSql, [now, now]),
-    read<TimeDiscount>(
-      query,
-      '加载限时折扣失败:',
-      `SELECT * FROM time_discounts WHERE ${inHours} ORDER BY discount_rate, id`,
-      [today, today, time, time],
-    ),
-    read<SecondHalfActivity>(
-      query,
-      '加载第二份半价活动失败:',
-      `SELECT * FROM second_half_price WHERE ${inHours} ORDER BY discount_rate, id`,
-      [today, today, time, time],
-    ),
-    read<MemberDayActivity>(
-      query,
-      '加载会员日活动失败:',
-      'SELECT * FROM member_day_activities WHERE status = 1 ORDER BY discount_value, id',
-    ),
-    read<FullGiftActivity>(
-      query,
-      '加载满赠活动失败:',
-      `SELECT * FROM full_gift_activities
-       WHERE status = 1 AND (start_date IS NULL OR start_date <= ?)
-         AND (end_date IS NULL OR end_date >= ?)
-       ORDER BY condition_amount DESC, id`,
-      [today, today],
-    ),
-  ])
-  return {
-    ...(fullReduce && { fullReduceActivities: fullReduce }),
-    ...(timeDiscounts && { timeDiscounts }),
-    ...(secondHalf && { secondHalfActivities: secondHalf }),
-    ...(memberDays && {
-      memberDayActivities: memberDays.filter((activity) => fallsOn(activity, moment)),
-    }),
-    ...(fullGifts && { fullGiftActivities: fullGifts }),
-  }
+  return readRows<FullReduceActivity>(
+    query,
+    `SELECT * FROM full_reduce_activities
+     WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)
+       AND (end_time IS NULL OR end_time >= ?)
+     ORDER BY condition_amount DESC, id`,
+    [now, now],
+  )
 }
+
+export const loadTimeDiscounts = (query: QueryRows, moment = new Date()) =>
+  readInHours<TimeDiscount>(query, 'time_discounts', moment)
+
+export const loadSecondHalfActivities = (query: QueryRows, moment = new Date()) =>
+  readInHours<SecondHalfActivity>(query, 'second_half_price', moment)
+
+export async function loadMemberDayActivities(query: QueryRows, moment = new Date()) {
+  const activities = await readRows<MemberDayActivity>(
+    query,
+    'SELECT * FROM member_day_activities WHERE status = 1 ORDER BY discount_value, id',
+  )
+  return activities.filter((activity) => fallsOn(activity, moment))
+}
+
+export const loadFullGiftActivities = (query: QueryRows, moment = new Date()) =>
+  readRows<FullGiftActivity>(
+    query,
+    `SELECT * FROM full_gift_activities WHERE ${onDay} ORDER BY condition_amount DESC, id`,
+    [dayOf(moment), dayOf(moment)],
+  )
 
 /** The member's usable coupons; a face copied at issue outlives changes of the template. */
 export const loadMemberCoupons = (
   query: QueryRows,
   memberId: Id,
   now = new Date(),
-): Promise<MemberCoupon[] | null> =>
-  read<MemberCoupon>(
+): Promise<MemberCoupon[]> =>
+  readRows(
     query,
-    '加载会员优惠券失败:',
     `SELECT mc.id, mc.coupon_id, mc.coupon_no, mc.member_id, mc.expire_at,
             COALESCE(mc.coupon_name, c.name) AS name,
             COALESCE(mc.coupon_type, c.type) AS type,
@@ -207,15 +190,11 @@ export const loadMemberCoupons = (
     [memberId, formatLocalDateTime(now)],
   )
 
-export async function loadPointsDeductionConfig(
-  query: QueryRows,
-): Promise<PointsDeductionConfig | null> {
-  const rows = await read<{ key: string; value: string | null }>(
+export async function loadPointsDeductionConfig(query: QueryRows): Promise<PointsDeductionConfig> {
+  const rows = await readRows<{ key: string; value: string | null }>(
     query,
-    '加载积分抵扣配置失败:',
     "SELECT key, value FROM settings WHERE key IN ('enable_points', 'points_deduction_ratio')",
   )
-  if (!rows) return null
   const settings = new Map(rows.map((row) => [row.key, row.value ?? '']))
   return {
     enabled: ['true', '1'].includes(settings.get('enable_points') ?? ''),

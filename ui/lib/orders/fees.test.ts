@@ -91,3 +91,12 @@ describe('a stored order', () => {
     expect(await feesOf('A1', 50)).toEqual([5, 3])
   })
 })
+
+test.each(['additional_fee_configs', 'order_additional_fees'])(
+  'a failed read of %s is not taken for no fees',
+  async (table) => {
+    storeOrder('A1', 'confirmed')
+    db.exec(`DROP TABLE ${table}`)
+    await expect(feesOf('A1')).rejects.toThrow(table)
+  },
+)

@@ -1,6 +1,8 @@
 import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import { readRow, readRows } from '@/ui/lib/read'
+import { isOpenSql } from '@/ui/lib/sql'
 
 export interface FeeRecord {
   fee_config_id: Id | null
@@ -22,62 +24,82 @@ export interface FeeBasis {
   peopleCount?: number
 }
 
-type FeeRule = Omit<FeeRecord, 'amount' | 'base_amount' | 'config_amount'> & {
+/** A rate: that of a configuration, or one that was frozen with an order. */
+export type FeeRule = Omit<FeeRecord, 'amount' | 'base_amount' | 'config_amount'> & {
   config_amount: number
 }
 
-interface OrderFeeRow {
-  status: string
-  has_combo: number
-  row_id: Id | null
-  fee_config_id: Id | null
-  fee_name: string
-  fee_type: string
-  amount: number
-  base_amount: number | null
-  config_amount: number | null
+export interface FeeConfig extends FeeRule {
+  /** "all", "dine_in" or "takeout". */
+  apply_to: string
 }
 
-function chargeFee(rule: FeeRule, subtotal: number, peopleCount: number): FeeRecord {
-  const configured = Number(rule.config_amount)
+function chargeFee(rule: FeeRule, { subtotal = 0, peopleCount = 1 }: FeeBasis): FeeRecord {
+  const { fee_config_id, fee_name, fee_type, config_amount } = rule
+  const configured = Number(config_amount)
   const [amount, base] =
-    rule.fee_type === 'fixed'
+    fee_type === 'fixed'
       ? [configured, 0]
-      : rule.fee_type === 'percentage'
+      : fee_type === 'percentage'
         ? [(subtotal * configured) / 100, roundTo(subtotal)]
-        : rule.fee_type === 'per_guest'
+        : fee_type === 'per_guest'
           ? [configured * peopleCount, peopleCount]
           : [0, 0]
-  return { ...rule, amount: roundTo(amount), base_amount: base }
-}
-
-/** The fees that the present configurations put on an order. */
-export async function computeAdditionalFees(
-  query: QueryRows,
-  { subtotal = 0, orderType = 'dine_in', peopleCount = 1 }: FeeBasis,
-): Promise<FeeRecord[]> {
-  const reply = await query<FeeRule>(
-    `SELECT id AS fee_config_id, name AS fee_name, fee_type, amount AS config_amount
-     FROM additional_fee_configs
-     WHERE enabled = 1 AND apply_to IN ('all', ?)
-     ORDER BY sort, id`,
-    [orderType],
-  )
-  return (reply.data ?? []).map((rule) => chargeFee(rule, subtotal, peopleCount))
-}
-
-/** A closed order's fee without a frozen rate: a percentage follows the subtotal, others stand. */
-function keepFee(row: OrderFeeRow, subtotal: number): FeeRecord {
-  const { fee_config_id, fee_name, fee_type, config_amount } = row
-  const base = Number(row.base_amount ?? 0)
-  const follows = fee_type === 'percentage' && base > 0
   return {
     fee_config_id,
     fee_name,
     fee_type,
-    amount: roundTo(follows ? (subtotal * row.amount) / base : row.amount),
-    base_amount: follows ? subtotal : base,
+    amount: roundTo(amount),
+    base_amount: base,
     config_amount,
+  }
+}
+
+/** Rates that were frozen with the order decide alone; without any, the configurations do. */
+export function chargeFees(
+  configs: FeeConfig[],
+  basis: FeeBasis,
+  frozen: FeeRule[] = [],
+): FeeRecord[] {
+  const { orderType = 'dine_in' } = basis
+  const applies = ({ apply_to }: FeeConfig) => apply_to === 'all' || apply_to === orderType
+  return (frozen.length ? frozen : configs.filter(applies)).map((rule) => chargeFee(rule, basis))
+}
+
+export const readFeeConfigs = (query: QueryRows): Promise<FeeConfig[]> =>
+  readRows(
+    query,
+    `SELECT id AS fee_config_id, name AS fee_name, fee_type, amount AS config_amount, apply_to
+     FROM additional_fee_configs WHERE enabled = 1 ORDER BY sort, id`,
+  )
+
+const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRecord[]> =>
+  readRows(
+    query,
+    `SELECT fee_config_id, fee_name, fee_type, amount, base_amount, config_amount
+     FROM order_additional_fees WHERE order_no = ? ORDER BY id`,
+    [orderNo],
+  )
+
+const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
+
+export const readFrozenFees = async (query: QueryRows, orderNo: string): Promise<FeeRule[]> =>
+  (await readStoredFees(query, orderNo)).filter(isFrozen)
+
+/** The fees that the present configurations put on an order. */
+export const computeAdditionalFees = async (
+  query: QueryRows,
+  basis: FeeBasis,
+): Promise<FeeRecord[]> => chargeFees(await readFeeConfigs(query), basis)
+
+/** A closed order's fee without a frozen rate: a percentage follows the subtotal, others stand. */
+function keepFee(fee: FeeRecord, { subtotal = 0 }: FeeBasis): FeeRecord {
+  const base = Number(fee.base_amount ?? 0)
+  const follows = fee.fee_type === 'percentage' && base > 0
+  return {
+    ...fee,
+    amount: roundTo(follows ? (subtotal * fee.amount) / base : fee.amount),
+    base_amount: follows ? subtotal : base,
   }
 }
 
@@ -89,35 +111,23 @@ export async function computeOrderAdditionalFees(
   query: QueryRows,
   { orderNo, ...basis }: FeeBasis & { orderNo?: string | null },
 ): Promise<FeeRecord[]> {
-  const { subtotal = 0, peopleCount = 1 } = basis
-  const reply = orderNo
-    ? await query<OrderFeeRow>(
-        `SELECT o.status, f.id AS row_id, f.fee_config_id, f.fee_name, f.fee_type, f.amount,
-                f.base_amount, f.config_amount,
-                EXISTS (SELECT 1 FROM order_items i
-                        WHERE i.order_id = o.id AND i.combo_id IS NOT NULL) AS has_combo
-         FROM orders o LEFT JOIN order_additional_fees f ON f.order_no = o.order_no
-         WHERE o.order_no = ?
-         ORDER BY f.id`,
-        [orderNo],
-      )
-    : null
-  const rows = reply?.data ?? []
-  const order = rows[0]
-  if (!order) return computeAdditionalFees(query, basis)
-
-  const closed = order.status !== 'pending' && order.status !== 'confirmed'
-  const fees = rows
-    .filter((row) => row.row_id != null)
-    .flatMap((row) => {
-      const { fee_config_id, fee_name, fee_type, config_amount } = row
-      if (config_amount != null) {
-        const rule = { fee_config_id, fee_name, fee_type, config_amount }
-        return [chargeFee(rule, subtotal, peopleCount)]
-      }
-      return closed ? [keepFee(row, subtotal)] : []
-    })
-  return fees.length || closed || order.has_combo ? fees : computeAdditionalFees(query, basis)
+  if (!orderNo) return computeAdditionalFees(query, basis)
+  const [order, stored] = await Promise.all([
+    readRow<{ is_open: number; has_combo: number }>(
+      query,
+      `SELECT ${isOpenSql} AS is_open,
+              EXISTS (SELECT 1 FROM order_items i
+                      WHERE i.order_no = o.order_no AND i.combo_id IS NOT NULL) AS has_combo
+       FROM orders o WHERE order_no = ?`,
+      [orderNo],
+    ),
+    readStoredFees(query, orderNo),
+  ])
+  if (order && !order.is_open) {
+    return stored.map((fee) => (isFrozen(fee) ? chargeFee(fee, basis) : keepFee(fee, basis)))
+  }
+  const frozen = stored.filter(isFrozen)
+  return chargeFees(order?.has_combo ? [] : await readFeeConfigs(query), basis, frozen)
 }
 
 /** Writes an order's fees; a configuration's row keeps the rate with which it was first written. */

@@ -1,9 +1,8 @@
 import type { Id } from '@/common/id'
 import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { formatLocalDateTime } from '@/common/time'
 import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
-import { activeFullReductionsSql, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
+import { loadFullReduceActivities, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
 import { readRows } from '@/ui/lib/read'
 import { isLiveLineSql, isOpenSql } from '@/ui/lib/sql'
 import { computeOrderAdditionalFees, sumFees } from './fees'
@@ -155,8 +154,7 @@ async function matchFullReductions(
   query: QueryRows,
   lines: AmountLine[],
 ): Promise<FullReduceActivity[]> {
-  const now = formatLocalDateTime(new Date())
-  const activities = await readRows<FullReduceActivity>(query, activeFullReductionsSql, [now, now])
+  const activities = await loadFullReduceActivities(query)
   const openLines = lines
     .filter((line) => counts(line) && isOpenToPromotions(line))
     .map((line) => ({ id: line.dish_id ?? 0, category_id: null }))

@@ -1,4 +1,5 @@
 import type { QueryRows } from '@/common/sql'
+import { readRows } from '@/ui/lib/read'
 
 export interface StockSettings {
   enabled: boolean
@@ -35,13 +36,13 @@ const readSettings = (settings: Map<string, string | null>): CashierSettings => 
 
 export const defaultCashierSettings = (): CashierSettings => readSettings(new Map())
 
-/** The settings of the cashier page; null when they can't be read. */
-export async function loadCashierSettings(query: QueryRows): Promise<CashierSettings | null> {
-  const reply = await query<{ key: string; value: string | null }>(
+export async function loadCashierSettings(query: QueryRows): Promise<CashierSettings> {
+  const rows = await readRows<{ key: string; value: string | null }>(
+    query,
     `SELECT key, value FROM settings
      WHERE key IN ('enable_stock', 'auto_reduce_stock', 'stock_shortage_action',
        'stock_warning_threshold', 'enable_dish_tags', 'cashier_size', 'store_status',
        'status_message')`,
   )
-  return reply.data ? readSettings(new Map(reply.data.map((row) => [row.key, row.value]))) : null
+  return readSettings(new Map(rows.map((row) => [row.key, row.value])))
 }

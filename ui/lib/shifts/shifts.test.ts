@@ -56,7 +56,6 @@ it('counts orders by their time and money by the moment it moved', async () => {
   const figures = await readShiftFigures(queryRowsOf(db), start, end)
   expect(figures).toEqual({
     endTime: end,
-    failure: null,
     openOrders: [{ order_no: 'F', final_amount: 30 }],
     stats: {
       orderCount: 3,
@@ -104,9 +103,7 @@ it('takes a returned dish and a returned deposit from turnover and drawer once e
 
 it('says when figures are missing, so that no shift is closed on them', async () => {
   db.exec('ALTER TABLE payment_transactions RENAME pay_method TO gone')
-  const { failure, stats } = await readShiftFigures(queryRowsOf(db), start, end)
-  expect(failure).toContain('pay_method')
-  expect(stats.orderCount).toBe(3)
+  await expect(readShiftFigures(queryRowsOf(db), start, end)).rejects.toThrow('pay_method')
 })
 
 it('closes a shift once, with its snapshot and its log entry', async () => {
@@ -163,12 +160,11 @@ it('opens one shift at a time, also from two windows', () => {
 })
 
 it.each([
-  { difference: 0.01, reason: '', shown: 0.01, needed: false },
-  { difference: -0.02, reason: ' ', shown: -0.02, needed: true },
-  { difference: -5, reason: '找零', shown: -5, needed: false },
-  { difference: -5, reason: '找零', shown: -3, needed: true },
-])('asks for a reason: $difference, "$reason", shown $shown', (row) => {
-  expect(needsReason(row.difference, row.reason, row.shown)).toBe(row.needed)
+  { difference: 0.01, reason: '', needed: false },
+  { difference: -0.02, reason: ' ', needed: true },
+  { difference: -5, reason: '找零', needed: false },
+])('asks for a reason: $difference, "$reason"', (row) => {
+  expect(needsReason(row.difference, row.reason)).toBe(row.needed)
 })
 
 it('reads the snapshots of older shifts, and closed shifts without one', () => {

@@ -1,8 +1,9 @@
 import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { formatAmount, roundTo } from '@/common/money'
-import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { brokenKey } from '@/ui/lib/plainReason'
+import { readRows } from '@/ui/lib/read'
 import { grossSql, refundedDepositSql, REVENUE_ORDER_STATUSES } from '@/ui/lib/reports/revenue'
 import { insertInto, isOpenSql, updateRows } from '@/ui/lib/sql'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
@@ -53,8 +54,6 @@ export interface ShiftFigures {
   /** Orders of the shift that nobody has paid yet, at most 20. */
   openOrders: { order_no: string; final_amount: number }[]
   endTime: string
-  /** Why some figures are missing; a shift can't be closed on them. */
-  failure: string | null
 }
 
 const selectShifts = `
@@ -140,24 +139,20 @@ export async function readShiftFigures(
   endTime: string,
 ): Promise<ShiftFigures> {
   const stats = noStats()
-  let failure: string | null = null
-  const read = async <Row>(sql: string, params: SqlParams): Promise<Row[]> => {
-    const reply = await query<Row>(sql, params)
-    if (!reply.success) failure ??= reply.error || '读取班次数据失败'
-    return reply.data ?? []
-  }
   const day = startTime.slice(0, 10)
   const window = [day, startTime, endTime]
 
   const [orders, movements, openOrders] = await Promise.all([
-    read<Pick<ShiftStats, 'orderCount' | 'grossAmount' | 'freeOrderCount'>>(
+    readRows<Pick<ShiftStats, 'orderCount' | 'grossAmount' | 'freeOrderCount'>>(
+      query,
       `SELECT COUNT(*) AS orderCount, ROUND(TOTAL(${grossSql()}), 2) AS grossAmount,
               COUNT(CASE WHEN pay_method = 'free' THEN 1 END) AS freeOrderCount
        FROM orders o
        WHERE +status IN ${REVENUE_ORDER_STATUSES} AND ${inWindow('order_time')}`,
       window,
     ),
-    read<Movement>(
+    readRows<Movement>(
+      query,
       `SELECT trade_type, pay_method, COUNT(*) AS count, ROUND(SUM(
                 CASE WHEN trade_type IN ${refunds} THEN COALESCE(refund_amount, amount) ELSE amount END
               ), 2) AS total, TOTAL(${refundedDepositSql}) AS deposit
@@ -167,7 +162,8 @@ export async function readShiftFigures(
        GROUP BY trade_type, pay_method`,
       window,
     ),
-    read<ShiftFigures['openOrders'][number]>(
+    readRows<ShiftFigures['openOrders'][number]>(
+      query,
       `SELECT order_no, final_amount FROM orders
        WHERE ${isOpenSql} AND order_time >= ? AND datetime(order_time) >= datetime(?)
        ORDER BY order_time DESC LIMIT 20`,
@@ -176,7 +172,7 @@ export async function readShiftFigures(
   ])
   Object.assign(stats, orders[0])
   for (const movement of movements) addMovement(stats, movement)
-  return { stats, openOrders, endTime, failure }
+  return { stats, openOrders, endTime }
 }
 
 export const shiftReserve = (shift: Shift): number =>
@@ -194,15 +190,8 @@ export const expectedCash = (shift: Shift, stats: ShiftStats): number =>
 export const netRevenue = (stats: ShiftStats): number =>
   roundTo(stats.grossAmount - stats.refundAmount)
 
-/**
- * Whether the difference still has to be explained. A reason stands for the difference that it was
- * typed for: when newer figures change that, it is asked for again.
- */
-export const needsReason = (
-  difference: number,
-  reason: string,
-  explainedDifference = difference,
-): boolean => Math.abs(difference) > 0.01 && (!reason.trim() || difference !== explainedDifference)
+export const needsReason = (difference: number, reason: string): boolean =>
+  Math.abs(difference) > 0.01 && !reason.trim()
 
 interface Operator {
   operatorId: Id | null

@@ -59,6 +59,7 @@ const rules: PricingRules = {
     },
   ],
   pointsDeductionConfig: { enabled: true, ratio: 100 },
+  feeConfigs: [],
 }
 
 const cart = {

@@ -50,7 +50,7 @@ async function print(cart: CartState, price: CartPrice) {
     spec_selections: line.spec_selections,
   }))
   const result = await printReceiptCopies(order, lines, {
-    fees: cart.additionalFees,
+    fees: price.additionalFees,
     promotions: promotionBreakdown(cart, price),
   })
   if (!result) return

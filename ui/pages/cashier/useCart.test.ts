@@ -32,7 +32,6 @@ async function openPage() {
   page?.stop()
   page = effectScope()
   const cashier = page.run(() => useCart())!
-  await cashier.loadRules()
   cashier.restoreCashierCache()
   await settle()
   return cashier
@@ -90,6 +89,30 @@ test('fees, gift and coupon follow the dishes', async () => {
   expect(price.value.finalAmount).toBe(74.8)
 })
 
+test('the price is right at once, and a settled cart has its gift', async () => {
+  const { cart, price, ...cashier } = await openPage()
+  cashier.addDishToCart({ dish: fish })
+  cashier.setLineQuantity(0, 5)
+  expect(price.value.finalAmount).toBe(374)
+  await cashier.settled()
+  expect(cart.cartItems.map(({ name }) => name)).toEqual(['酸菜鱼', '可乐'])
+})
+
+test('selling goes on without a promotion that can not be read, but not without the fees', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  db.exec('DROP TABLE time_discounts; ALTER TABLE additional_fee_configs RENAME TO away')
+  const { price, ...cashier } = await openPage()
+  expect(log).toHaveBeenCalledExactlyOnceWith('加载限时折扣失败:', expect.anything())
+  expect(told).toEqual([expect.stringContaining('加载附加费失败')])
+  cashier.addTempDish({ name: '全羊', price: 100, quantity: 1, remark: '' })
+  await expect(cashier.settled()).rejects.toThrow('additional_fee_configs')
+
+  db.exec('ALTER TABLE away RENAME TO additional_fee_configs')
+  await cashier.settled()
+  expect(price.value).toMatchObject({ finalAmount: 110, matchedFullGift: { id: 1 } })
+  log.mockRestore()
+})
+
 test('undo and redo walk one order, and lines of a stored one come back as new', async () => {
   const { cart, canUndo, ...cashier } = await openPage()
   cashier.addDishToCart({ dish: fish })
@@ -125,12 +148,24 @@ test('an order taken back twice keeps its fees', async () => {
   }
 })
 
+test('a changed fee counts from the next order on, and not for one that has its rates', async () => {
+  const { price, rules, ...cashier } = await openPage()
+  const frozenFees = rules.value.feeConfigs
+  db.exec('UPDATE additional_fee_configs SET amount = 50')
+  cashier.addDishToCart({ dish: fish })
+  await settle()
+  expect(price.value.finalAmount).toBe(102)
+  cashier.applyResumedOrder(takenBack({ items: [dishLine(fish)], frozenFees }))
+  await settle()
+  expect((await openPage()).price.value.finalAmount).toBe(74.8)
+})
+
 test('an order from outside carries no fees on top of its price until it is edited', async () => {
   const { cart, price, ...cashier } = await openPage()
   const storedAmounts = { originalAmount: 68, discountAmount: 8, serviceFee: 5, finalAmount: 65 }
   cashier.applyResumedOrder(takenBack({ items: [dishLine(fish)], storedAmounts }))
   await settle()
-  expect([cart.additionalFees, price.value.finalAmount]).toEqual([[], 65])
+  expect([price.value.additionalFees, price.value.finalAmount]).toEqual([[], 65])
   cart.wipeZeroAmount = 1
   await settle()
   expect(price.value.finalAmount).toBe(73.8)

@@ -1,7 +1,9 @@
 import { ElMessage } from 'element-plus'
-import { computed, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
+import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
+import { messageOf } from '@/common/error'
 import { sameId } from '@/common/id'
 import { formatAmount } from '@/common/money'
+import { fail } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -21,39 +23,25 @@ import {
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { resumeOrder } from '@/ui/lib/cart/orders'
-import {
-  computeCouponBlockReasons,
-  hasKeptPrice,
-  meetsCouponThreshold,
-  priceCart,
-  type PricingRules,
-} from '@/ui/lib/cart/pricing'
+import { computeCouponBlockReasons, meetsCouponThreshold, priceCart } from '@/ui/lib/cart/pricing'
 import { packCart, unpackCart } from '@/ui/lib/cart/savedCart'
-import {
-  loadMemberCoupons,
-  loadPointsDeductionConfig,
-  loadPromotions,
-  noPromotions,
-  type MemberCoupon,
-} from '@/ui/lib/marketing/promotions'
+import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
+import { usePricingRules } from './usePricingRules'
 
 const storageKey = 'cashier_cache'
 
 /** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
 export function useCart(onEdited: () => void = () => {}) {
   const cart: CartState = reactive(emptyCart())
-  const rules = shallowReactive<PricingRules>({
-    ...noPromotions(),
-    pointsDeductionConfig: { enabled: false, ratio: 100 },
-  })
+  const { rules, rulesKnown, reloadFees } = usePricingRules()
   const memberCoupons = shallowRef<MemberCoupon[]>([])
   const history = shallowReactive(newHistory())
 
-  const price = computed(() => priceCart(cart, rules))
+  const price = computed(() => priceCart(cart, rules.value))
   const couponBlockReasons = computed(() =>
     computeCouponBlockReasons({
       coupons: memberCoupons.value,
@@ -62,34 +50,6 @@ export function useCart(onEdited: () => void = () => {}) {
       fullReduceTotalAmount: price.value.fullReduceTotalAmount,
       orderDiscountRate: cart.discountRate,
     }),
-  )
-
-  async function loadRules() {
-    const [promotions, pointsDeductionConfig] = await Promise.all([
-      loadPromotions(dbQuery),
-      loadPointsDeductionConfig(dbQuery),
-    ])
-    Object.assign(rules, promotions, pointsDeductionConfig && { pointsDeductionConfig })
-  }
-
-  let feeRun = 0
-  /** Wait for it before the fees are stored: the cart may have changed a moment ago. */
-  async function recomputeFees() {
-    const run = ++feeRun
-    const fees = await operations.computeCartFees(dbQuery, cart, price.value.originalAmount)
-    if (run === feeRun) cart.additionalFees = fees
-  }
-  watch(
-    [
-      () => cart.cartItems.length > 0,
-      () => price.value.originalAmount,
-      () => price.value.hasComboInCart,
-      () => cart.orderMode,
-      () => cart.guestCount,
-      () => cart.resumedOrderNo,
-      () => hasKeptPrice(cart),
-    ],
-    recomputeFees,
   )
 
   watch(
@@ -109,7 +69,10 @@ export function useCart(onEdited: () => void = () => {}) {
   watch(
     () => cart.cartItems.length > 0,
     (hasLines) => {
-      if (hasLines) cart.newOrderNo ??= generateOrderNo()
+      if (!hasLines) return
+      cart.newOrderNo ??= generateOrderNo()
+      // Another window or head office may have changed them since the last order.
+      void reloadFees()
     },
   )
 
@@ -117,8 +80,13 @@ export function useCart(onEdited: () => void = () => {}) {
     () => cart.currentMember,
     async (member) => {
       memberCoupons.value = []
-      const coupons = member && (await loadMemberCoupons(dbQuery, member.id))
-      if (coupons && cart.currentMember === member) memberCoupons.value = coupons
+      if (!member) return
+      try {
+        const coupons = await loadMemberCoupons(dbQuery, member.id)
+        if (cart.currentMember === member) memberCoupons.value = coupons
+      } catch (error) {
+        console.error('加载会员优惠券失败:', error)
+      }
     },
   )
 
@@ -133,21 +101,29 @@ export function useCart(onEdited: () => void = () => {}) {
     },
   )
 
+  async function followFullGift() {
+    const activity = price.value.matchedFullGift
+    const notice = await operations
+      .applyFullGift(dbQuery, cart, activity, price.value.marketingEligibleAmount, () =>
+        sameId(price.value.matchedFullGift?.id, activity?.id),
+      )
+      .catch((error) => console.error('读取满赠菜品失败:', error))
+    if (notice) ElMessage.success(notice)
+    onEdited()
+  }
+  let giftFollowed: Promise<void> | undefined
   watch(
     () => price.value.matchedFullGift?.id,
-    async () => {
-      const activity = price.value.matchedFullGift
-      const notice = await operations.applyFullGift(
-        dbQuery,
-        cart,
-        activity,
-        price.value.marketingEligibleAmount,
-        () => sameId(price.value.matchedFullGift?.id, activity?.id),
-      )
-      if (notice) ElMessage.success(notice)
-      onEdited()
-    },
+    () => (giftFollowed = followFullGift()),
   )
+
+  /** Awaited before the cart is stored: an edit of a moment ago may still win or lose a gift. */
+  async function settled() {
+    await rulesKnown()
+    await nextTick()
+    await giftFollowed
+    cart.newOrderNo ??= generateOrderNo()
+  }
 
   function addDishToCart({ dish, specData }: { dish: Dish; specData?: SpecData }) {
     operations.addDish(cart, dish, specData ?? null)
@@ -155,13 +131,15 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   async function addComboToCart(combo: Combo) {
-    const [items, settings] = await Promise.all([
+    const read = await Promise.all([
       readComboItems(dbQuery, combo.id),
       loadCashierSettings(dbQuery),
-    ])
+    ]).catch((error) => fail('添加套餐失败：', messageOf(error)))
+    if (!read) return
+    const [items, settings] = read
     // A second tap while the dishes were being read must not sell the combo twice.
     if (cart.cartItems.length) return
-    const refusal = refuseCombo(items, settings?.stock)
+    const refusal = refuseCombo(items, settings.stock)
     if (refusal) return void ElMessage.warning(refusal)
     cart.cartItems.push(...comboLines(combo, items, `combo_${Date.now()}`))
     ElMessage.success(`已添加套餐：${combo.name}`)
@@ -266,8 +244,6 @@ export function useCart(onEdited: () => void = () => {}) {
   function applyResumedOrder(order: ResumedOrder) {
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
-    // Taken back once more, an order changes nothing that the fees are watched by.
-    void recomputeFees()
     ElMessage.success('取单成功')
     onEdited()
   }
@@ -304,8 +280,7 @@ export function useCart(onEdited: () => void = () => {}) {
     couponBlockReasons,
     canUndo: computed(() => canUndo(history)),
     canRedo: computed(() => canRedo(history)),
-    loadRules,
-    recomputeFees,
+    settled,
     addDishToCart,
     addComboToCart,
     addTempDish,

@@ -27,7 +27,7 @@ import type { useCart } from './useCart'
 
 /** Turns the cart into stored orders that are paid later, and lets go of them again. */
 export function useOpenOrders(
-  { cart, rules, recomputeFees, resetCart }: ReturnType<typeof useCart>,
+  { cart, rules, settled, resetCart }: ReturnType<typeof useCart>,
   onEdited: () => void,
 ) {
   /** Two taps, or a tap and a key, must not store the cart twice, nor under an open question. */
@@ -46,11 +46,11 @@ export function useOpenOrders(
   }
 
   async function store(failure: string, statements: (order: StoredCart) => GuardedStatement[]) {
-    await recomputeFees()
+    await settled()
     const orderNo = cart.resumedOrderNo ?? cart.newOrderNo ?? generateOrderNo()
     const now = formatLocalDateTime(new Date())
     const reply = await dbTransaction(
-      statements({ cart, rules, orderNo, now, operatorId: getCurrentOperatorId() }),
+      statements({ cart, rules: rules.value, orderNo, now, operatorId: getCurrentOperatorId() }),
     )
     if (!reply.success) {
       if (reply.error === orderNoTaken) cart.newOrderNo = generateOrderNo()

@@ -4,6 +4,7 @@ import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
 import { formatLocalDateTime } from '@/common/time'
+import { fail } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
 import { getActivePrinter } from '@/ui/core/printing/printing'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
@@ -54,15 +55,19 @@ export function useShift(onChanged: () => void) {
   )
   const difference = computed(() => roundTo((closing.actualCash ?? 0) - expected.value))
 
-  const readFigures = (open: Shift) => readShiftFigures(dbQuery, open.created_at, now())
+  /** Null after a failure, which is told: no cash is counted against half of the figures. */
+  const readFigures = (open: Shift, failure: string) =>
+    readShiftFigures(dbQuery, open.created_at, now()).catch((error) => {
+      fail(failure, messageOf(error))
+      return null
+    })
 
   async function loadCurrentShift() {
     const reply = await dbGet<Shift>(openShiftSql)
     if (!reply.success) return void ElMessage.error(`读取班次失败: ${reply.error}`)
     const open = reply.data ?? null
-    figures.value = open && (await readFigures(open))
+    figures.value = open && (await readFigures(open, '读取班次数据失败: '))
     shift.value = open
-    if (figures.value?.failure) ElMessage.error(`读取班次数据失败: ${figures.value.failure}`)
     Object.assign(closing, {
       actualCash: expected.value,
       differenceReason: '',
@@ -117,25 +122,27 @@ export function useShift(onChanged: () => void) {
   const closeShift = () =>
     exclusively(busy, async () => {
       const open = shift.value
-      const { actualCash, differenceReason, endEmployeeId, remark } = closing
+      const { actualCash, endEmployeeId, remark } = closing
       if (!open) return
       if (actualCash == null) return void ElMessage.warning('请输入实际现金')
       const askForReason = () =>
         void ElMessage.warning('存在现金差异，请填写差异原因（关班后不可补录）')
       const explained = difference.value
-      if (needsReason(explained, differenceReason)) return askForReason()
+      if (needsReason(explained, closing.differenceReason)) return askForReason()
 
-      const latest = await readFigures(open)
-      if (latest.failure) return void ElMessage.error(`结束班次失败: ${latest.failure}`)
+      const latest = await readFigures(open, '结束班次失败: ')
+      if (!latest) return
       figures.value = latest
-      if (needsReason(difference.value, differenceReason, explained)) return askForReason()
+      // A reason stands for the difference that it was typed for.
+      if (difference.value !== explained) closing.differenceReason = ''
+      if (needsReason(difference.value, closing.differenceReason)) return askForReason()
 
       const reply = await dbTransaction(
         closeShiftStatements({
           shift: open,
           figures: latest,
           actualCash,
-          differenceReason,
+          differenceReason: closing.differenceReason,
           endEmployeeId,
           remark,
           ...operator(),

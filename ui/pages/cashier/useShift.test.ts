@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest'
+import { openPageBridge } from '@/testing/pageBridge'
+import { useShift } from './useShift'
+
+vi.mock('element-plus', () => ({ ElMessage: { success() {}, warning() {}, error() {} } }))
+
+test('a reason does not outlive the difference that it was typed for', async () => {
+  const db = openPageBridge()
+  db.exec(`INSERT INTO shift_records (employee_id, shift_type, reserve_amount, status, created_at)
+           VALUES (1, '早班', 500, 'open', '2020-03-01 08:00:00')`)
+  const { load, closing, difference, closeShift } = useShift(() => {})
+  await load()
+  Object.assign(closing, { actualCash: 495, differenceReason: '少5元' })
+  db.exec(`INSERT INTO payment_transactions
+             (transaction_no, order_no, pay_method, trade_type, amount, pay_time)
+           VALUES ('PAY1', '1', 'cash', 'pay', 88, '2020-03-01 09:00:00')`)
+  const stored = () => db.prepare('SELECT status, difference_amount FROM shift_records').get()
+
+  await closeShift()
+  await closeShift()
+  expect([difference.value, closing.differenceReason]).toEqual([-93, ''])
+  expect(stored()).toMatchObject({ status: 'open' })
+
+  closing.differenceReason = '少93元'
+  await closeShift()
+  expect(stored()).toEqual({ status: 'closed', difference_amount: -93 })
+})
