@@ -102,12 +102,17 @@ async function workIn<T>(
 }
 
 /** Makes a PDF of a document that carries its own page size, without running its scripts. */
-export async function renderPdf(html: string, signal?: AbortSignal): Promise<Uint8Array> {
+export async function renderPdf(
+  html: string,
+  signal?: AbortSignal,
+  onBrowserUp?: () => void,
+): Promise<Uint8Array> {
   clearTimeout(idle)
   jobs += 1
   const browser = keptBrowser()
   try {
     return await workIn(browser, signal, async (started) => {
+      onBrowserUp?.()
       const page = await started.newPage()
       page.on('error', () => {
         pageProcesses.emit('gone', { reason: 'crashed', exitCode: 1 })

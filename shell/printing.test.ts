@@ -107,4 +107,6 @@ test('on Windows, the program that prints is there and gets the whole job', () =
   expect(args.join(' ')).toBe(
     '-print-to 前台 80 -silent -print-settings noscale,2x,paperkind=256 C:\\page.pdf',
   )
+  const label = windowsCommand('page.pdf', '标签', { pageSize: { width: 40_000, height: 30_000 } })
+  expect(label.args).toContain('noscale,1x,landscape')
 })

@@ -31,6 +31,8 @@ export interface PrintJob {
   dpi?: number
   /** Ends the job early and closes its page. */
   signal?: AbortSignal
+  /** Told when the browser that makes the page has started, or was there already. */
+  onBrowserUp?: () => void
   /** The page is made meanwhile, but goes to the printer only once this has succeeded. */
   permission?: Promise<void>
 }
@@ -90,6 +92,8 @@ export function windowsCommand(pdf: string, name: string, job: PrintJob, paper?:
   const folder = dirname(createRequire(import.meta.url).resolve('pdf-to-printer'))
   const program = readdirSync(folder).find((file) => file.endsWith('.exe'))!
   const settings = ['noscale', `${job.copies ?? 1}x`, ...(paper ? [`paperkind=${paper}`] : [])]
+  // The program would turn a wide page, and the paper cut it.
+  if (job.pageSize.width > job.pageSize.height) settings.push('landscape')
   return {
     program: join(folder, program),
     args: ['-print-to', name, '-silent', '-print-settings', settings.join(','), pdf],
@@ -137,7 +141,7 @@ async function printOn(printerName: string, page: string, job: PrintJob): Promis
   try {
     const pdf = join(folder, 'page.pdf')
     const [document, paper] = await Promise.all([
-      renderPdf(page, job.signal),
+      renderPdf(page, job.signal, job.onBrowserUp),
       driverPaper(printerName, job.pageSize),
       job.permission,
     ])

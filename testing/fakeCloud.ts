@@ -5,6 +5,8 @@ import { text } from 'node:stream/consumers'
 
 const hash = (algorithm: string, value: string) => createHash(algorithm).update(value).digest('hex')
 
+const UUID = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+
 /** Printers' configurations that the fake services know. */
 export const cloudAccounts = {
   feie: { service: 'feie', feie_user: 'owner', feie_ukey: 'feie-key', feie_sn: '316500001' },
@@ -34,22 +36,31 @@ export async function startFakeCloud() {
   const answers = new Map<string, { status?: number; body: string } | 'silence'>()
   let tokens = 0
 
+  const usedIds = new Set<unknown>()
+  function yilianyunRefusal({ client_id, timestamp, sign, id }: CloudRequest['fields']) {
+    if (!UUID.test(String(id)) || usedIds.has(id)) return { error: '1' }
+    usedIds.add(id)
+    if (sign !== hash('md5', `${client_id}${timestamp}yly-secret`)) return { error: '2' }
+  }
+
   const services: Record<string, (fields: CloudRequest['fields']) => object> = {
     '/Api/Open/': ({ user, stime, sig }) =>
       sig === hash('sha1', `${user}feie-key${stime}`)
         ? { ret: 0, msg: 'ok', data: 'order-1' }
         : { ret: -2, msg: 'sign' },
     '/api/openapi/xprinter/print': ({ user, timestamp, sign }) =>
-      sign === hash('md5', `${user}xp-key${timestamp}`)
+      sign === hash('sha1', `${user}xp-key${timestamp}`)
         ? { code: 0, msg: 'ok', data: 'order-1' }
         : { code: -1, msg: 'sign' },
-    '/oauth/oauth': ({ client_id, timestamp, sign }) =>
-      sign === hash('md5', `${client_id}${timestamp}yly-secret`)
-        ? { error: '0', body: { access_token: `token-${++tokens}`, expires_in: 2_592_000 } }
-        : { error: '2' },
-    '/print/index': ({ client_id, timestamp, sign, access_token }) => {
-      if (sign !== hash('md5', `${client_id}${timestamp}yly-secret`)) return { error: '2' }
-      return access_token === `token-${tokens}` ? { error: '0' } : { error: '20' }
+    '/oauth/oauth': (fields) =>
+      yilianyunRefusal(fields) ?? {
+        error: '0',
+        body: { access_token: `token-${++tokens}`, expires_in: 2_592_000 },
+      },
+    '/print/index': (fields) => {
+      if (!/^[a-z\d]{1,32}$/i.test(String(fields.origin_id ?? ''))) return { error: '1' }
+      const error = fields.access_token === `token-${tokens}` ? '0' : '20'
+      return yilianyunRefusal(fields) ?? { error }
     },
   }
 

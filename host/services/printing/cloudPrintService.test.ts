@@ -111,13 +111,20 @@ test('a Yilianyun token is kept until five minutes before its end', async () => 
   expect(paths().slice(3)).toEqual(['/oauth/oauth', '/print/index'])
 })
 
-test('a refused Yilianyun token is forgotten, so the next print signs in anew', async () => {
-  await send(yilianyun)
-  cloud.answers.set('/print/index', { body: '{"error":"20"}' })
-  expect(await send(yilianyun)).toMatchObject({ success: false, error: 'access_token 无效' })
-  cloud.answers.clear()
-  expect(await send(yilianyun)).toMatchObject({ success: true })
-})
+test.each([
+  ['18', 'access_token 已过期'],
+  ['20', 'access_token 无效'],
+])(
+  'a Yilianyun token refused with %s is forgotten, so the next print signs in anew',
+  async (code, error) => {
+    await send(yilianyun)
+    cloud.answers.set('/print/index', { body: JSON.stringify({ error: code }) })
+    expect(await send(yilianyun)).toMatchObject({ success: false, error })
+    cloud.answers.clear()
+    expect(await send(yilianyun)).toMatchObject({ success: true })
+    expect(paths().slice(-2)).toEqual(['/oauth/oauth', '/print/index'])
+  },
+)
 
 test('a service that falls silent is given up', async () => {
   cloud.answers.set('/Api/Open/', 'silence')

@@ -1,9 +1,10 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { messageOf } from '@/common/error'
 import { readRecord } from '@/common/json'
 import { revealSecret } from '@/host/utils/cloudSecrets'
 import { httpRequest } from '@/host/utils/http'
 import { createLogger } from '@/host/utils/log'
+import { withoutCommands } from './plainText'
 
 const log = createLogger('CloudPrint')
 
@@ -53,6 +54,7 @@ const xpyunMessages = new Map([
 const yilianyunMessages = new Map([
   ['1', '参数错误'],
   ['2', '签名错误'],
+  ['18', 'access_token 已过期'],
   ['19', 'access_token 已过期'],
   ['20', 'access_token 无效'],
   ['33', '打印机未授权'],
@@ -61,11 +63,9 @@ const yilianyunMessages = new Map([
 const digest = (algorithm: 'sha1' | 'md5', value: string) =>
   createHash(algorithm).update(value, 'utf8').digest('hex')
 
-const feieSignature = (user: string, ukey: string, time: string) =>
+/** Feie and Xpyun sign alike. */
+const userSignature = (user: string, ukey: string, time: string) =>
   digest('sha1', user + ukey + time)
-
-const xpyunSignature = (user: string, ukey: string, time: string) =>
-  digest('md5', user + ukey + time)
 
 const yilianyunSignature = (clientId: string, clientSecret: string, time: string) =>
   digest('md5', clientId + time + clientSecret)
@@ -115,7 +115,7 @@ async function printFeie(content: string, { user, ukey, sn }: Account, endpoints
   const { status, reply } = await postForm(endpoints.feie, {
     user,
     stime,
-    sig: feieSignature(user, ukey, stime),
+    sig: userSignature(user, ukey, stime),
     apiname: 'Open_printMsg',
     sn,
     content,
@@ -131,7 +131,7 @@ async function printXpyun(content: string, { user, ukey, sn }: Account, endpoint
   const { status, reply } = await postJson(endpoints.xprinter, {
     user,
     timestamp,
-    sign: xpyunSignature(user, ukey, timestamp),
+    sign: userSignature(user, ukey, timestamp),
     sn,
     content,
     copies: 1,
@@ -164,7 +164,7 @@ async function ylyAccessToken(
     client_id: clientId,
     timestamp,
     sign: yilianyunSignature(clientId, clientSecret, timestamp),
-    id: '',
+    id: randomUUID(),
     grant_type: 'client_credentials',
     scope: 'all',
   })
@@ -190,14 +190,15 @@ async function printYilianyun(content: string, account: YilianyunAccount, endpoi
     access_token: token,
     machine_code: machineCode,
     content,
-    origin_id: `yly_${Date.now()}_${randomBytes(3).toString('hex')}`,
+    origin_id: `yly${Date.now()}${randomBytes(3).toString('hex')}`,
+    id: randomUUID(),
     timestamp,
     sign: yilianyunSignature(clientId, clientSecret, timestamp),
   })
   if (status !== 200) throw new Error(`HTTP ${status}`)
   const { error: code, error_description } = reply
   if (code === '0') return { success: true, rawCode: 0 }
-  const tokenRefused = ['19', '20'].includes(String(code))
+  const tokenRefused = ['18', '19', '20'].includes(String(code))
   if (tokenRefused && ylyTokenCache.get(clientId)?.token === token) ylyTokenCache.delete(clientId)
   return refused(code, reasonOf(code, yilianyunMessages, error_description, '易联云错误码'))
 }
@@ -251,7 +252,7 @@ export async function print(
   if (typeof content !== 'string' || !content) return { success: false, error: '打印内容为空' }
   const config = readRecord(cloudConfig)
   try {
-    return await send(content, config, { ...defaultEndpoints(), ...baseUrls })
+    return await send(withoutCommands(content), config, { ...defaultEndpoints(), ...baseUrls })
   } catch (error) {
     log.warn(`云打印失败（静默）: ${config.service} -> ${messageOf(error)}`)
     return { success: false, error: messageOf(error) }

@@ -71,11 +71,11 @@ export async function dispatchPrintJob(
 
 async function printOnDevice(printer: PrinterRow, job: PrintJob): Promise<PrintResult> {
   const device = buildPrinterConfigFromRow(printer)
-  if (job.printType === 'notice') return printLines(noticeLines(job.notice), device)
+  if (job.printType === 'notice')
+    return printLines(noticeLines(job.notice), device, printer.paper_size)
   if (!job.orderData) return refuse('escpos 通道缺少 orderData')
-  return job.printType === 'kitchen'
-    ? printKitchen(job.orderData, device)
-    : printReceipt(job.orderData, device)
+  const print = job.printType === 'kitchen' ? printKitchen : printReceipt
+  return print(job.orderData, device, printer.paper_size)
 }
 
 async function printOnline(

@@ -51,16 +51,20 @@ describe.skipIf(missing)(`on a system printer ${missing ? `(skipped: ${missing})
   })
 })
 
-test('a printer that never answers is given up, and told to stop', async () => {
+test.each([
+  ['printer that never answers', 20_000, 28_200],
+  ['browser that never starts', undefined, 68_200],
+])('a %s is given up, and told to stop', async (_what, upAfter, limit) => {
   vi.useFakeTimers()
   vi.spyOn(shell, 'listSystemPrinters').mockRejectedValue(new Error('no list'))
   let signal: AbortSignal | undefined
   vi.spyOn(shell, 'printHtml').mockImplementation((_html, job) => {
     signal = job.signal
+    if (upAfter) setTimeout(job.onBrowserUp!, upAfter)
     return new Promise(() => {})
   })
   const result = printHtmlWindow({ html: 'text', printerName: 'POS80' })
-  await vi.advanceTimersByTimeAsync(8199)
+  await vi.advanceTimersByTimeAsync(limit - 1)
   expect(signal?.aborted).toBe(false)
   await vi.advanceTimersByTimeAsync(1)
   expect(signal?.aborted).toBe(true)

@@ -19,25 +19,35 @@ export type PagePrintResult = { success: true } | { success: false; error: strin
 /** Nobody should have to hurry through the print dialog. */
 const DIALOG_LIMIT = 5 * 60_000
 
-/** Prints a page, or fails when the limit has passed; after that nothing prints any more. */
+/** On a busy machine starting the browser takes longer than a page may. */
+const START_LIMIT = 60_000
+
+/**
+ * Prints a page, or fails when the limit has passed, counted from when the browser is up; after that
+ * nothing prints any more.
+ */
 export async function printWithin(
   limit: number,
   timeoutText: string,
   html: string,
-  job: Omit<PrintJob, 'signal'>,
+  job: Omit<PrintJob, 'signal' | 'onBrowserUp'>,
 ): Promise<void> {
   const stop = new AbortController()
-  let timer: NodeJS.Timeout | undefined
   const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => {
-      reject(new Error(timeoutText))
-      stop.abort()
-    }, limit)
+    stop.signal.addEventListener('abort', () => reject(new Error(timeoutText)))
   })
+  const stopAfter = (ms: number) => setTimeout(() => stop.abort(), ms)
+  let timer: NodeJS.Timeout | undefined = stopAfter(START_LIMIT + limit)
+  const onBrowserUp = () => {
+    clearTimeout(timer)
+    // A job that was refused meanwhile has nothing left to stop.
+    timer &&= stopAfter(limit)
+  }
   try {
-    await Promise.race([printHtml(html, { ...job, signal: stop.signal }), timeout])
+    await Promise.race([printHtml(html, { ...job, signal: stop.signal, onBrowserUp }), timeout])
   } finally {
     clearTimeout(timer)
+    timer = undefined
   }
 }
 

@@ -17,7 +17,7 @@ const order = {
   paymentMethod: '微信支付',
 }
 
-test('a receipt on 80 mm paper, as two services mark it up', () => {
+test('a receipt on 80 mm paper, as the three services mark it up', () => {
   const dashes = '-'.repeat(32)
   expect(buildReceiptText(order, 'feie', '80mm').split('<BR>')).toEqual([
     '<CB>小馆</CB>',
@@ -44,10 +44,11 @@ test('a receipt on 80 mm paper, as two services mark it up', () => {
     '',
     '<CUT>',
   ])
+  expect(buildReceiptText(order, 'xprinter')).toContain('<BR><B><R>实付: ¥21.50</R></B><BR>')
   const enlargedOnly = buildReceiptText(order, 'yilianyun', '80mm')
-  expect(enlargedOnly).toContain('<BR><FB>实付: ¥21.50</FB><BR>')
-  expect(enlargedOnly).not.toMatch(/<(C|CB|RIGHT|CUT)>/)
-  expect(enlargedOnly.endsWith('<BR><BR><BR>')).toBe(true)
+  expect(enlargedOnly).toContain('\n<FB>实付: ¥21.50</FB>\n')
+  expect(enlargedOnly).not.toMatch(/<(BR|C|CB|RIGHT|CUT)>/)
+  expect(enlargedOnly.endsWith('\n\n\n')).toBe(true)
 })
 
 test('narrow paper cuts a name to 14 characters and never halves one', () => {
@@ -74,8 +75,8 @@ test('a kitchen ticket numbers its dishes and marks the added ones', () => {
 test("customers' text cannot command the printer", () => {
   const items = [{ dish_name: '面', quantity: 1, subtotal: 1, remark: '</CB><cut> 3<5 <PLUGIN>' }]
   expect(buildKitchenText({ items }, 'feie')).toContain('备注: ＜/CB>＜cut> 3<5 ＜PLUGIN><BR>')
-  expect(buildNoticeText({ lines: ['<CUT>'], timeText: 'T' }, 'feie')).toBe(
-    `<CB>通知</CB><BR>${'-'.repeat(32)}<BR>＜CUT><BR>${'-'.repeat(32)}<BR>T<BR><BR><BR><CUT>`,
+  expect(buildNoticeText({ lines: ['<\x1bCUT>\r\n\x1bp'], timeText: 'T' }, 'feie')).toBe(
+    `<CB>通知</CB><BR>${'-'.repeat(32)}<BR>＜CUT> p<BR>${'-'.repeat(32)}<BR>T<BR><BR><BR><CUT>`,
   )
 })
 

@@ -1,5 +1,6 @@
 import { formatAmount } from '@/common/money'
 import { formatSlashDateTime } from '@/common/time'
+import { withoutCommands } from './plainText'
 import type { OrderData, PrintNotice } from './printJob'
 
 /** How a cloud printer service marks up a ticket; what it cannot mark stays plain text. */
@@ -26,11 +27,12 @@ const commonTags: Tags = {
 
 export const VENDOR_TAGS = new Map<unknown, Tags>([
   ['feie', commonTags],
-  ['xprinter', commonTags],
+  ['xprinter', { ...commonTags, right: inside('R') }],
   [
     'yilianyun',
     {
-      lineBreak: '<BR>',
+      // <BR> is its barcode.
+      lineBreak: '\n',
       centredLarge: inside('FH'),
       centred: plain,
       bold: inside('FB'),
@@ -49,7 +51,10 @@ function tagsOf(vendor: unknown): Tags {
 const widthOf = (paperSize?: string | null) => (paperSize === '58mm' ? 24 : 32)
 
 /** A name or remark that looks like a tag would cut the paper or open the cash drawer. */
-const safe = (value: unknown): string => String(value ?? '').replace(/<(?=[a-z/])/gi, '＜')
+const safe = (value: unknown): string =>
+  withoutCommands(String(value ?? ''))
+    .replaceAll('\n', ' ')
+    .replace(/<(?=[a-z/])/gi, '＜')
 
 const amount = (value: unknown): string => formatAmount(Number(value) || 0)
 

@@ -1,7 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { openPageBridge } from '@/testing/pageBridge'
 import { getKitchenPrinter } from './kitchenTickets'
-import { getActivePrinter, getPrintCopies } from './printing'
+import {
+  buildPrintOrderData,
+  generateReceiptHtml,
+  getActivePrinter,
+  getDefaultTemplate,
+  getPrintCopies,
+} from './printing'
 
 test('each role finds its printer, also without one of its own', async () => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
@@ -33,4 +39,22 @@ test.each([
   const db = openPageBridge()
   db.prepare(`INSERT INTO settings (key, value) VALUES ('print_copies', ?)`).run(value)
   expect(await getPrintCopies()).toBe(copies)
+})
+
+test("a receipt has the room's fee among its fees, and names who took the money", async () => {
+  const db = openPageBridge()
+  db.exec(`INSERT INTO employees (id, username, password, name, role) VALUES (77, 'li', '', '小李', '收银员');
+    INSERT INTO orders (id, order_no, status, original_amount, service_fee, final_amount, operator_id)
+      VALUES (1, 'D1', 'completed', 100, 30, 134, 77);
+    INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount) VALUES (1, 'D1', '茶位费', 'fixed', 4)`)
+  const order = db.prepare('SELECT * FROM orders').get<{ order_no: string }>()!
+  expect(await buildPrintOrderData(order, [])).toMatchObject({
+    cashier: '小李',
+    additionalFees: [
+      { fee_name: '茶位费', amount: 4 },
+      { fee_name: '服务费', amount: 30 },
+    ],
+  })
+  const page = await generateReceiptHtml(order, [], await getDefaultTemplate('receipt'))
+  expect(page).toMatch(/茶位费：.*\+¥4\.00.*服务费：.*\+¥30\.00.*合计：.*¥134\.00/s)
 })

@@ -96,13 +96,26 @@ export async function getActivePrinter(role?: PrinterRole): Promise<Printer | nu
   return found
 }
 
-async function orderFees(orderId: Id | null | undefined): Promise<PrintedFee[]> {
+async function storedFees(orderId: Id | null | undefined): Promise<PrintedFee[]> {
   if (orderId == null) return []
   const reply = await dbQuery<PrintedFee>(
     'SELECT fee_name, amount FROM order_additional_fees WHERE order_id = ? ORDER BY id',
     [orderId],
   )
   return reply.success ? reply.data : []
+}
+
+/** All that was charged on top of the dishes: the order keeps a room's fee apart from the others. */
+async function orderFees(order: PrintedOrder, given?: PrintedFee[] | null): Promise<PrintedFee[]> {
+  const fees = given ?? (await storedFees(order.id))
+  const amount = Number(order.service_fee)
+  return amount > 0 ? [...fees, { fee_name: '服务费', amount }] : fees
+}
+
+async function operatorName(id: Id | null | undefined): Promise<string | undefined> {
+  if (id == null) return undefined
+  const reply = await dbGet<{ name: string }>('SELECT name FROM employees WHERE id = ?', [id])
+  return reply.success ? reply.data?.name : undefined
 }
 
 export async function generateReceiptHtml(
@@ -120,7 +133,7 @@ export async function generateReceiptHtml(
     template,
     storeName,
     customerNoLabel,
-    fees ?? (await orderFees(order.id)),
+    await orderFees(order, fees),
     promotions,
   )
   log.debug('========== 收银小票打印内容 ==========', order.order_no, html)
@@ -143,9 +156,12 @@ interface OrderDataOptions {
   tableName?: string | null
   cashier?: string | null
   customerNoLabel?: string
+  /** Left out, they are those that the order has stored. */
+  fees?: PrintedFee[]
 }
 
 export interface OrderToPrint extends PrintedOrder {
+  operator_id?: Id | null
   cashier_name?: string | null
   discount_amount?: number | null
 }
@@ -160,7 +176,8 @@ export async function buildPrintOrderData(
     orderNo: order.order_no,
     tableName: options.tableName || null,
     orderTime: String(order.order_time || order.created_at || ''),
-    cashier: options.cashier || order.cashier_name || '系统',
+    cashier:
+      options.cashier || order.cashier_name || (await operatorName(order.operator_id)) || '系统',
     customerNo: order.customer_no || null,
     customerNoLabel: options.customerNoLabel || '顾客编号',
     items: lines.map((line) => ({
@@ -174,7 +191,7 @@ export async function buildPrintOrderData(
     originalAmount: Number(order.original_amount) || 0,
     discountAmount: Number(order.discount_amount) || 0,
     finalAmount: Number(order.final_amount) || 0,
-    additionalFees: await orderFees(order.id),
+    additionalFees: await orderFees(order, options.fees),
     paymentMethod: payMethodLabel(order.pay_method || order.payment_method),
   }
 }

@@ -101,9 +101,8 @@ export async function printReceiptCopies(
     fees,
     promotions,
   )
-  const options = { storeName, tableName: tableNo, customerNoLabel }
+  const options = { storeName, tableName: tableNo, customerNoLabel, fees }
   const orderData = await buildPrintOrderData(order, lines, options)
-  if (fees) orderData.additionalFees = fees
   const result = await printCopies(
     copies,
     { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo },

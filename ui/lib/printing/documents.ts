@@ -30,6 +30,7 @@ export interface PrintedOrder {
   /** In tenths: 10 is none, 8.8 is 12 % off. */
   discount_rate?: number | null
   original_amount?: number | null
+  service_fee?: number | null
   final_amount?: number | null
   pay_method?: string | null
   payment_method?: string | null

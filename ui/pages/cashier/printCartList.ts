@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
 import { printReceiptCopies } from '@/ui/core/printing/receipts'
+import { getCurrentOperatorId } from '@/ui/core/staff/user'
 import type { CartState } from '@/ui/lib/cart/cart'
 import { couponValue, getItemSubtotal, type CartPrice } from '@/ui/lib/cart/pricing'
 import { formatDate } from '@/ui/lib/format'
@@ -37,6 +38,8 @@ async function print(cart: CartState, price: CartPrice) {
     discount_rate: cart.discountRate,
     original_amount: price.originalAmount,
     discount_amount: price.discountAmount,
+    service_fee: price.serviceFeeAmount,
+    operator_id: getCurrentOperatorId(),
     final_amount: price.finalAmount,
   }
   const lines: PrintedLine[] = cart.cartItems.map((line) => ({

@@ -70,14 +70,15 @@ describe('on paper', () => {
         dashes,
         '菜品明细:',
         '红烧牛肉面                 x2    ￥56.00',
-        '特别推荐的招牌手工现包鲜虾猪肉馅大馄饨（加量）x0.525  ￥1234.50',
+        '特别推荐的招牌手工现包鲜虾猪肉馅大馄饨（加量）',
+        '                               x0.525  ￥1234.50',
         '  备注: 少辣',
         '不要葱',
         dashes,
         '                      原价: ￥1290.50',
         '                        茶位费: ￥4.00',
         '                       折扣: -￥10.10',
-        `${BOLD}${DOUBLE}                      实付: ￥1284.40`,
+        `${BOLD}${DOUBLE}         实付: ￥1284.40`,
         `${PLAIN}${SINGLE}${dashes}`,
         '支付方式: 微信支付',
         CENTER,
@@ -105,7 +106,8 @@ describe('on paper', () => {
         `${PLAIN}${SINGLE}${DOUBLE}1. 红烧牛肉面 x2`,
         SINGLE,
         `${BOLD}【加菜】`,
-        `${PLAIN}${DOUBLE}2. 特别推荐的招牌手工现包鲜虾猪肉馅大馄饨（加量） x0.525`,
+        `${PLAIN}${DOUBLE}2. 特别推荐的招牌手工现包鲜虾猪肉馅大馄饨（加量）`,
+        '                  x0.525',
         `${SINGLE}   备注: 少辣`,
         '不要葱',
         '',
@@ -126,6 +128,43 @@ describe('on paper', () => {
       ['退菜通知', dashes, '桌台：8', '红烧牛肉面 x1', dashes, '08:03', '', '', CUT].join('\n') +
         [`${FONT_A}${CENTER}打印机测试`, 'Test Printer', '连接成功！', '', CUT].join('\n'),
     )
+  })
+})
+
+describe('58 mm paper keeps every figure whole', () => {
+  const lines = () =>
+    printed()
+      .replace(/\x1b[-EaM].|\x1d!./gs, '')
+      .split('\n')
+  const dish = (dish_name: string, quantity: number, subtotal = 0) => ({
+    dish_name,
+    quantity,
+    subtotal,
+  })
+
+  test.each([
+    [{ items: [dish('红烧牛肉面', 12, 336)] }, ['红烧牛肉面        x12   ￥336.00']],
+    [{ items: [dish('招牌手工鲜虾大馄饨', 12, 336)] }, ['招牌手工鲜虾大馄饨 x12  ￥336.00']],
+    [
+      { items: [dish('招牌手工鲜虾猪肉馄饨', 12, 336)] },
+      ['招牌手工鲜虾猪肉馄饨', '                  x12   ￥336.00'],
+    ],
+    [{ finalAmount: 142.5 }, ['  实付: ￥142.50']],
+    [{ finalAmount: 123456 }, ['实付:', '     ￥123456.00']],
+  ])('on a receipt with %j', async (part, expected) => {
+    await printReceipt({ ...order, ...part }, printer.config, '58mm')
+    expect(lines().join('\n')).toContain(`\n${expected.join('\n')}\n`)
+  })
+
+  test('in the kitchen', async () => {
+    const items = [dish('宫保鸡丁', 12), dish('红烧牛肉面', 12)]
+    await printKitchen({ ...order, items }, printer.config, '58mm')
+    await printLines([`${'面'.repeat(15)} x12`], printer.config, '58mm')
+    expect(lines().filter((line) => line.includes('x12'))).toEqual([
+      '1. 宫保鸡丁 x12',
+      'x12'.padStart(16),
+      'x12'.padStart(32),
+    ])
   })
 })
 

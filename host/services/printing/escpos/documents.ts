@@ -9,6 +9,8 @@ import { Ticket } from './ticket'
 
 const log = createLogger('ESC/POS')
 
+type PaperSize = string | null
+
 const WIDTH = 34
 const DIVIDER = '-'.repeat(32)
 const DOUBLE_DIVIDER = '='.repeat(32)
@@ -18,15 +20,17 @@ function yuan(amount: number, name: string): string {
   return formatAmount(amount)
 }
 
+const blanks = (count: number) => ' '.repeat(Math.max(0, count))
+
 function linesOf(order: OrderData) {
   if (!Array.isArray(order?.items)) throw new Error('打印内容缺少菜品明细')
   return order.items
 }
 
-/** Widths count characters, a Chinese one like any other. */
-export function receiptTicket(order: OrderData): Ticket {
+/** The padding counts characters, a Chinese one like any other; the ticket takes off what is over. */
+export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
   const items = linesOf(order)
-  const ticket = new Ticket()
+  const ticket = new Ticket(paperSize)
     .fontA()
     .align('center')
     .style('bold-underlined')
@@ -44,14 +48,17 @@ export function receiptTicket(order: OrderData): Ticket {
     .line('菜品明细:')
 
   for (const item of items) {
-    const quantity = `x${item.quantity}`.padStart(4)
+    const name = item.dish_name ?? ''
+    const quantity = blanks(20 - name.length) + `x${item.quantity}`.padStart(4)
     const subtotal = `¥${yuan(item.subtotal, item.dish_name)}`.padStart(10)
-    ticket.line((item.dish_name ?? '').padEnd(20) + quantity + subtotal)
+    ticket.figures(name, quantity, subtotal)
     if (item.remark) ticket.line(`  备注: ${item.remark}`)
   }
 
-  const total = (name: string, amount: number, sign = '') =>
-    ticket.line(`${name}: ${sign}¥${yuan(amount, name)}`.padStart(WIDTH))
+  const total = (name: string, amount: number, sign = '') => {
+    const figure = ` ${sign}¥${yuan(amount, name)}`
+    ticket.figures(`${name}:`.padStart(WIDTH - figure.length), figure)
+  }
 
   ticket.line(DIVIDER)
   total('原价', order.originalAmount)
@@ -64,9 +71,9 @@ export function receiptTicket(order: OrderData): Ticket {
   return ticket.align('center').line().line('谢谢惠顾，欢迎再次光临！').line().line().cut()
 }
 
-export function kitchenTicket(order: OrderData, printedAt = new Date()): Ticket {
+function kitchenTicket(order: OrderData, paperSize?: PaperSize): Ticket {
   const items = linesOf(order)
-  const ticket = new Ticket()
+  const ticket = new Ticket(paperSize)
     .fontA()
     .align('center')
     .style('bold-underlined')
@@ -91,7 +98,7 @@ export function kitchenTicket(order: OrderData, printedAt = new Date()): Ticket 
     if (item.is_added) ticket.style('bold').line('【加菜】').style('normal')
     ticket
       .size('double')
-      .line(`${index + 1}. ${item.dish_name ?? ''} x${item.quantity}`)
+      .figures(`${index + 1}. ${item.dish_name ?? ''}`, ` x${item.quantity}`)
       .size('normal')
     if (item.remark) ticket.line(`   备注: ${item.remark}`)
     ticket.line()
@@ -99,7 +106,7 @@ export function kitchenTicket(order: OrderData, printedAt = new Date()): Ticket 
 
   return ticket
     .line(DOUBLE_DIVIDER)
-    .line(`打印时间: ${formatSlashDateTime(printedAt)}`)
+    .line(`打印时间: ${formatSlashDateTime(new Date())}`)
     .line()
     .line()
     .cut()
@@ -127,15 +134,22 @@ async function print(compose: () => Ticket, config: PrinterConfig, failure: stri
   return { success: true as const }
 }
 
-export const printReceipt = (order: OrderData, config: PrinterConfig) =>
-  print(() => receiptTicket(order), config, 'ESC/POS打印失败:')
+export const printReceipt = (order: OrderData, config: PrinterConfig, paperSize?: PaperSize) =>
+  print(() => receiptTicket(order, paperSize), config, 'ESC/POS打印失败:')
 
-export const printKitchen = (order: OrderData, config: PrinterConfig) =>
-  print(() => kitchenTicket(order), config, 'ESC/POS打印厨房单失败:')
+export const printKitchen = (order: OrderData, config: PrinterConfig, paperSize?: PaperSize) =>
+  print(() => kitchenTicket(order, paperSize), config, 'ESC/POS打印厨房单失败:')
 
-export async function printLines(lines: unknown[], config: PrinterConfig) {
-  const ticket = new Ticket()
-  for (const line of lines) ticket.line(String(line))
+/** How a notice names a dish and its quantity. */
+const DISH_LINE = /^(.+)( [x×] ?[\d.]+)$/
+
+export async function printLines(lines: unknown[], config: PrinterConfig, paperSize?: PaperSize) {
+  const ticket = new Ticket(paperSize)
+  for (const line of lines.map(String)) {
+    const [, dish, quantity] = DISH_LINE.exec(line) ?? []
+    if (quantity) ticket.figures(dish, quantity)
+    else ticket.line(line)
+  }
   return print(() => ticket.line().line().cut(), config, 'ESC/POS打印失败:')
 }
 
