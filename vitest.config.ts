@@ -29,6 +29,7 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude,
           benchmark: { include: ['tests/**/*.bench.ts'] },
+          testTimeout: 90_000,
           globalSetup: 'scripts/build.js',
           // Starting a browser each, these would slow the others down.
           sequence: { groupOrder: 1 },

@@ -30,7 +30,7 @@ export function onScreen(page: () => Page) {
             .flatMap((root) => inSight(root, selector))
             .find(
               (each) =>
-                each.innerText.trim() === text &&
+                each.innerText.replace(/\((F\d+|Ctrl\+.+)\)$/, '').trim() === text &&
                 !each.matches(':disabled, .is-disabled, .is-loading'),
             )
         },
@@ -50,7 +50,9 @@ export function onScreen(page: () => Page) {
   return {
     click,
 
-    /** Presses the button, tab, option or box with exactly this text. */
+    findButton: (text: string, within?: string) => find(pressable, text, within),
+
+    /** Presses the button, tab, option or box with exactly this text, its hot key aside. */
     async press(text: string, within?: string) {
       await (await find(pressable, text, within)).asLocator().click()
     },
@@ -64,6 +66,20 @@ export function onScreen(page: () => Page) {
       await field.evaluate((each) => (each as HTMLInputElement).select())
       await field.type(text)
       await field.evaluate((each) => each.blur())
+    },
+
+    /** Types a code and Enter as fast as a scanner does, however busy this machine is. */
+    async scan(code: string) {
+      const session = await page().createCDPSession()
+      let timestamp = Date.now() / 1000
+      for (const text of `${code}\r`) {
+        const key =
+          text === '\r' ? { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13 } : { key: text }
+        timestamp += 0.001
+        await session.send('Input.dispatchKeyEvent', { type: 'keyDown', text, timestamp, ...key })
+        await session.send('Input.dispatchKeyEvent', { type: 'keyUp', timestamp, ...key })
+      }
+      await session.detach()
     },
 
     says: (text: string) =>

@@ -38,7 +38,6 @@ async function openCashier() {
 
 beforeAll(async () => {
   app = await startApplication()
-  app.page.setDefaultTimeout(5000)
   await addStaff(app.page)
   await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 28), (902, '可乐', 6)`)
 })

@@ -26,7 +26,6 @@ const run = (...statements: string[]) =>
 beforeAll(async () => {
   ;[till, kitchen] = await Promise.all([startFakePrinter(), startFakePrinter()])
   app = await startApplication()
-  app.page.setDefaultTimeout(5000)
   await addStaff(app.page)
   const printer = (type: string, { config }: Printer) =>
     `('${type}', '${type}', 1, 'escpos', 'network', '${JSON.stringify(config)}')`

@@ -52,16 +52,3 @@ export function focusMarkedFields(): void {
   }
   document.addEventListener('focus-trap.focus-after-trapped', focusMarked, true)
 }
-
-/** A dialog that opens or closes between the two taps of a double tap must not misdirect the second. */
-export function holdDoubleTaps(): void {
-  let first: Element | null = null
-  const hold = (event: MouseEvent) => {
-    const layer = (event.target as Element).closest('.el-overlay')
-    if (event.detail < 2) first = layer
-    if (layer === first) return
-    event.preventDefault()
-    event.stopPropagation()
-  }
-  document.addEventListener('click', hold, true)
-}

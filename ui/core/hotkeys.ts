@@ -32,8 +32,6 @@ export function registerHotkeys(handler: Handler): () => void {
     const entry = findHotkey(hotkeys, { key, ctrlKey, altKey, shiftKey, metaKey, inField })
     if (!entry) return
     event.preventDefault()
-    // A key held down would repeat its action, and two orders would be stored.
-    if (event.repeat) return
     try {
       await handler(entry.action, event)
     } catch (error) {

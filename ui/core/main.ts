@@ -1,10 +1,11 @@
 import { messageConfig, provideGlobalConfig } from 'element-plus'
 import zhCn from 'element-plus/es/locale/lang/zh-cn'
+import { stopAccidents } from './accidents'
 import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { RouterView } from 'vue-router'
-import { focusMarkedFields, holdDoubleTaps } from './dialogs'
+import { focusMarkedFields } from './dialogs'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
 import { createLogger } from './log'
 import { acceptChineseStops } from './numberFields'
@@ -30,7 +31,7 @@ try {
   // corner is free of what comes next: dialogs stand in the middle, totals and buttons to the right.
   Object.assign(messageConfig, { grouping: true, placement: 'bottom-left', duration: 4000 })
   focusMarkedFields()
-  holdDoubleTaps()
+  stopAccidents()
   acceptChineseStops()
   // The router asks at once who is signed in.
   app.use(createPinia())

@@ -21,6 +21,16 @@ export function focusedField(): Field | null {
   return typed ? element : null
 }
 
+/** Not in a dialog that is closed or fading away, nor under another one. */
+export function isAtHand(field: Field): boolean {
+  const layers = [...document.querySelectorAll<HTMLElement>('.el-overlay')]
+    .filter((layer) => layer.checkVisibility())
+    .sort((a, b) => Number(a.style.zIndex) - Number(b.style.zIndex))
+  const top = layers.at(-1)
+  const isCovered = top && !top.contains(field) && !field.closest('.el-popper')
+  return field.checkVisibility() && !isCovered && !field.closest('[class*="-leave-active"]')
+}
+
 /**
  * Editing commands change the field as typing does: at the caret, within its limits, with its
  * events, and a number may stand half-typed ("12."), which setting the value would wipe.

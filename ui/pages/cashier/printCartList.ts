@@ -61,17 +61,6 @@ async function print(cart: CartState, price: CartPrice) {
   else ElMessage.error(`清单打印失败：${plainReason(result.error || '未知错误')}`)
 }
 
-let printing = false
-
-/** Prints the cart as it stands, once for a double tap; no order is stored or changed. */
-export async function printCartList(cart: CartState, price: CartPrice) {
-  if (printing) return
-  printing = true
-  try {
-    await print(cart, price)
-  } catch (error) {
-    ElMessage.error(`打印清单失败：${messageOf(error)}`)
-  } finally {
-    printing = false
-  }
-}
+/** Prints the cart as it stands; no order is stored or changed. */
+export const printCartList = (cart: CartState, price: CartPrice) =>
+  print(cart, price).catch((error) => ElMessage.error(`打印清单失败：${messageOf(error)}`))

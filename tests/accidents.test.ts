@@ -1,0 +1,133 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { onScreen } from '@/testing/screen'
+import { addStaff, fill, signInAs } from '@/testing/staff'
+
+let app: RunningApplication
+const { click, findButton, goTo, press, query, run, says, scan } = onScreen(() => app.page)
+
+beforeAll(async () => {
+  app = await startApplication()
+  await app.page.setViewport({ width: 1366, height: 768 })
+  await addStaff(app.page)
+  await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 100), (902, '可乐', 6)`)
+})
+afterAll(() => app?.stop())
+
+const due = (amount: string) =>
+  app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
+
+/** Whatever the last input set off has been to the host and back. */
+async function settled() {
+  await query('SELECT 1')
+  await query('SELECT 1')
+}
+
+async function holdEnter(meanwhile: () => Promise<unknown>) {
+  await app.page.keyboard.down('Enter')
+  await meanwhile()
+  for (let repeats = 0; repeats < 6; repeats++) {
+    await app.page.keyboard.down('Enter')
+    await settled()
+  }
+  await app.page.keyboard.up('Enter')
+}
+
+async function tap(text: string, times: number, within?: string) {
+  const { x, y } = await (await findButton(text, within)).clickablePoint()
+  await app.page.mouse.move(x, y)
+  for (let clickCount = 1; clickCount <= times; clickCount++) {
+    await app.page.mouse.down({ clickCount })
+    await app.page.mouse.up({ clickCount })
+    await settled()
+  }
+}
+
+describe('at the till', () => {
+  beforeEach(async () => {
+    await app.page.evaluate(() => localStorage.removeItem('cashier_cache'))
+    await signInAs(app.page, '店长')
+    await goTo('/cashier')
+    await click('.card ::-p-text(牛肉面)')
+    await due('100.00')
+  })
+
+  const focused = () => app.page.waitForSelector('.el-overlay :is(input, button):focus')
+  const accidents: Record<string, (button: string) => Promise<unknown>> = {
+    async 'a scan'(button) {
+      await press(button)
+      await focused()
+      await scan('134567890123456789')
+    },
+    async 'the held Enter that opened it'(button) {
+      await (await findButton(button)).focus()
+      await holdEnter(focused)
+    },
+    'the double tap that opened it': (button) => tap(button, 2),
+  }
+
+  describe.each([
+    ['a dialog', '抹零'],
+    ['a message box', '免单'],
+  ])('%s', (_kind, button) => {
+    test.each(Object.keys(accidents))('is not answered by %s', async (accident) => {
+      await accidents[accident](button)
+      await settled()
+      await press('取消')
+      await due('100.00')
+    })
+  })
+
+  test('every tap counts on a dish, and one only where it removes a line', async () => {
+    await app.page.locator('.card ::-p-text(可乐)').click({ count: 3 })
+    await due('118.00')
+    await tap('−', 3)
+    await due('18.00')
+  })
+
+  test('the on-screen keyboard leaves buttons free, and a cancelled dialog alone', async () => {
+    await click('button[title="虚拟键盘"]')
+    await app.page.keyboard.press('F6')
+    await focused()
+    await press('5', '.keyboard')
+    await press('取消')
+    await press('回车', '.keyboard')
+    await settled()
+    await due('100.00')
+
+    await app.page.keyboard.press('F10')
+    const button = await (await findButton('取消')).boundingBox()
+    const keyboard = await (await app.page.$('.keyboard'))!.boundingBox()
+    expect(button!.y + button!.height).toBeLessThan(keyboard!.y)
+  })
+})
+
+test('a double tap marks one notice as read, though the next moves up', async () => {
+  await run(
+    `INSERT INTO notifications (type, title, content, created_at)
+     VALUES ('system', '甲', '', '2026-01-01'), ('system', '乙', '', '2026-01-02')`,
+  )
+  await signInAs(app.page, '店长')
+  await goTo('/notifications')
+  await says('未读通知 2')
+  await click('#tab-unread')
+  await tap('标记已读', 2)
+  expect(await query('SELECT SUM(is_read) AS read FROM notifications')).toEqual([{ read: 1 }])
+})
+
+test.each([
+  ['a held Enter', () => holdEnter(() => app.page.waitForSelector('.el-message'))],
+  ['a double tap', () => tap('登 录', 2)],
+])('a typo with %s is one failed attempt', async (_accident, send) => {
+  const attempts = async () =>
+    (await query(`SELECT failed_attempts FROM employees WHERE username = '服务员'`))[0]
+      .failed_attempts
+  await run('UPDATE employees SET failed_attempts = 0')
+  await app.page.reload()
+  await fill(app.page, '请输入用户名', '服务员')
+  await fill(app.page, '请输入密码', 'a typo')
+  await send()
+  await eventually(attempts)
+  await settled()
+  expect(await attempts()).toBe(1)
+})
