@@ -6,6 +6,8 @@ export interface QuestionOptions {
   confirm?: string
   cancel?: string
   type?: 'warning' | 'info' | 'error' | 'success'
+  /** Shows the confirming button as a step that can't be taken back. */
+  danger?: boolean
   /** Turned off where no Enter must confirm what only a person can know. */
   autofocus?: boolean
 }
@@ -21,12 +23,14 @@ export async function confirmAction(
     confirm = '确定',
     cancel = '取消',
     type = 'warning',
+    danger = false,
     autofocus = true,
   }: QuestionOptions = {},
 ): Promise<boolean> {
   try {
     await ElMessageBox.confirm(message, title, {
       confirmButtonText: confirm,
+      confirmButtonType: danger ? 'danger' : 'primary',
       cancelButtonText: cancel,
       type,
       autofocus,

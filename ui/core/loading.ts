@@ -74,7 +74,7 @@ export function usePagedLoad<Row>(failure: string, source: PagedSource<Row>, siz
     return { paging, rows: await source.rows(paging.size, (paging.page - 1) * paging.size) }
   }
   const empty = { paging: { ...wanted, total: 0 }, rows: [] }
-  const { data, loading, load: readWanted } = useLoad(failure, read, empty)
+  const { data, loading, loaded, load: readWanted } = useLoad(failure, read, empty)
   watch(data, ({ paging }) => (wanted = paging), { flush: 'sync' })
 
   function turnTo(next: typeof wanted) {
@@ -86,6 +86,7 @@ export function usePagedLoad<Row>(failure: string, source: PagedSource<Row>, siz
     rows: computed(() => data.value.rows),
     paging: computed({ get: () => data.value.paging, set: turnTo }),
     loading,
+    loaded,
     load: readWanted,
     loadFirstPage: () => turnTo({ ...wanted, page: 1 }),
   }

@@ -52,6 +52,9 @@ export const moneySql = rounded(2)
 /** Stock and weighed quantities. */
 export const quantitySql = rounded(3)
 
+/** The value of `local_modified` for a change that head office need not hear of. */
+export const passThroughSql = 'CASE local_modified WHEN 0 THEN -1 ELSE local_modified END'
+
 export const orderIdOf = (orderNo: string): SqlExpression => ({
   sql: '(SELECT id FROM orders WHERE order_no = ?)',
   params: [orderNo],

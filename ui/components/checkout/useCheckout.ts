@@ -11,10 +11,11 @@ import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { promptPrintReceipt } from '@/ui/core/printing/receipts'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
-import { giftValue, planFullGift, type GiftTemplate } from '@/ui/lib/checkout/fullGiftPlan'
+import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
 import { findOrderChange } from '@/ui/lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/checkout/sale'
 import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
+import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/memberLevel'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
@@ -165,7 +166,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const couponId = giftValue(activity).coupon_id
     const template =
       activity.gift_type === 'coupon' && couponId
-        ? await dbGet<GiftTemplate>('SELECT * FROM coupons WHERE id = ?', [couponId])
+        ? await dbGet<CouponTemplate>('SELECT * FROM coupons WHERE id = ?', [couponId])
         : null
     return planFullGift(
       activity,

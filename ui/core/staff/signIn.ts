@@ -3,6 +3,7 @@ import type { Id } from '@/common/id'
 import { formatLocalDateTime } from '@/common/time'
 import type { Reply } from '@/host/bridge/reply'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { passThroughSql } from '@/ui/lib/sql'
 import { hashPassword, verifyPassword } from '@/ui/lib/staff/password'
 import type { StoredPermissions } from '@/ui/lib/staff/permissions'
 import { addLog, logLogin, logLogout } from './operationLog'
@@ -41,8 +42,7 @@ const logFailure = (reason: string, action = '登录失败') =>
  */
 const writeCounters = (id: Id, failedAttempts: number, lockedUntil: string | null) =>
   dbRun(
-    `UPDATE employees SET failed_attempts = ?, locked_until = ?,
-       local_modified = CASE local_modified WHEN 0 THEN -1 ELSE local_modified END
+    `UPDATE employees SET failed_attempts = ?, locked_until = ?, local_modified = ${passThroughSql}
      WHERE id = ?`,
     [failedAttempts, lockedUntil, id],
   )

@@ -203,6 +203,19 @@ test('a member day takes a fixed amount once, and only with a member of its leve
   expect(price({ cartItems }, rules).discountAmount).toBe(0)
 })
 
+test.each([
+  ['[70]', 30],
+  ['[2]', 0],
+])("head office's level limit %s goes by its own ids", (member_levels, amount) => {
+  const limit = { server_id: 1, member_levels }
+  const rules = {
+    timeDiscounts: [timeDiscount(limit)],
+    memberDayActivities: [memberDay(limit)],
+    memberLevels: [{ id: 2, server_id: 70 }],
+  }
+  expect(price({ cartItems: [line({})], currentMember: member }, rules).discountAmount).toBe(amount)
+})
+
 test.each<[string, number, Partial<FullReduceActivity>[], number]>([
   [
     'a stackable one lets the next follow on the rest',

@@ -4,10 +4,12 @@ import { attributeDiscount, type Share } from '@/ui/lib/marketing/attribution'
 import {
   atLeast,
   chainFullReductions,
+  couponValue,
   isOpenToPromotions,
   matchFullGift,
   matchMemberDay,
   memberDayScope,
+  offTenths,
   secondHalfFinder,
   timeDiscountFinder,
 } from '@/ui/lib/marketing/promotionMatches'
@@ -54,18 +56,8 @@ const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
 const sumAmounts = (lines: PricedLine[]): number =>
   lines.reduce((sum, line) => sum + lineAmount(line), 0)
 
-/** What a rate in tenths takes off; the rate's own dust would otherwise grow with the amount. */
-const offTenths = (amount: number, rateInTenths: number): number =>
-  (amount * roundTo(10 - rateInTenths, 6)) / 10
-
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
-
-/** What a coupon takes off on its own. */
-export const couponValue = (coupon: MemberCoupon, eligibleAmount: number): number =>
-  coupon.type === 'discount'
-    ? offTenths(eligibleAmount, Number(coupon.discount_value))
-    : Number(coupon.discount_value)
 
 export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: number): boolean =>
   atLeast(originalAmount, Number(coupon.condition_amount ?? 0))
@@ -215,13 +207,17 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
   const fullPriceLines = openLines.filter((line) => !hasOwnDiscount(line))
   const timeDiscounts = shareTimeDiscounts(
     fullPriceLines,
-    timeDiscountFinder(rules.timeDiscounts, member, today),
+    timeDiscountFinder(rules.timeDiscounts, member, rules.memberLevels, today),
   )
   const secondHalves = shareSecondHalves(
     openLines,
     secondHalfFinder(rules.secondHalfActivities, member),
   )
-  const matchedMemberDayActivity = matchMemberDay(rules.memberDayActivities, member)
+  const matchedMemberDayActivity = matchMemberDay(
+    rules.memberDayActivities,
+    member,
+    rules.memberLevels,
+  )
   const memberDayDiscountAmount = matchedMemberDayActivity
     ? memberDayAmount(matchedMemberDayActivity, fullPriceLines)
     : 0

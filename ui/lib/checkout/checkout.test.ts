@@ -181,6 +181,16 @@ describe('a direct sale', () => {
     })
   })
 
+  it('takes a principal that is missing as the balance less the gift money', () => {
+    db.exec('UPDATE members SET balance = 100, balance_principal = NULL WHERE id = 7')
+    const member = { id: 7, earnedPoints: 0, newLevel: null }
+    checkout({ member, finalAmount: 40, amountDue: 40, paymentMethod: 'balance' })
+    expect(first('SELECT * FROM members WHERE id = 7')).toMatchObject({
+      balance: 60,
+      balance_principal: 60,
+    })
+  })
+
   it('books a free order as free, and remembers an online payment for its refund', () => {
     checkout({ finalAmount: 0, amountDue: 0, paymentMethod: 'free', received: 0, change: 0 })
     checkout({

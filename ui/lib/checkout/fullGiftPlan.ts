@@ -1,12 +1,7 @@
 import { parseJson } from '@/common/json'
-import { formatLocalDateTime } from '@/common/time'
 import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
-import type { CouponTemplate, FullGift } from './sale'
-
-export interface GiftTemplate extends CouponTemplate {
-  valid_days: number | null
-  status: number
-}
+import { expiryAfter, type CouponTemplate } from '@/ui/lib/members/coupons'
+import type { FullGift } from './sale'
 
 export interface FullGiftPlan {
   gift: FullGift | null
@@ -28,7 +23,7 @@ export const giftValue = (activity: FullGiftActivity): GiftValue =>
 export function planFullGift(
   activity: FullGiftActivity,
   hasMember: boolean,
-  template: GiftTemplate | null,
+  template: CouponTemplate | null,
   now = new Date(),
 ): FullGiftPlan {
   const { name } = activity
@@ -53,9 +48,7 @@ export function planFullGift(
       if (template?.status !== 1) {
         return plan('warning', '的赠券模板已停用或不存在，本单未发券，请人工处理')
       }
-      const expires = new Date(now)
-      expires.setDate(expires.getDate() + (template.valid_days || 30))
-      const coupon = { template, quantity, expireAt: formatLocalDateTime(expires) }
+      const coupon = { template, quantity, expireAt: expiryAfter(template.valid_days || 30, now) }
       return plan('success', `：已发券「${template.name}」×${quantity}`, { coupon })
     }
     case 'points': {

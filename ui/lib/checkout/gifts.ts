@@ -1,5 +1,5 @@
 import type { GuardedStatement } from '@/common/sql'
-import { couponNoAssignSql } from '@/ui/lib/members/couponNumbers'
+import { issueCoupons } from '@/ui/lib/members/coupons'
 import { insertInto, orderIdOf, updateRows } from '@/ui/lib/sql'
 import { bookMemberMovement } from './member'
 import { presentMember, type FullGift, type Sale, type SaleMember } from './sale'
@@ -23,24 +23,13 @@ export function couponStatements(sale: Sale): GuardedStatement[] {
   ]
 }
 
-/** Each coupon is numbered by the statement right behind its insert. */
-function issueCoupons(
+const giveCoupons = (
   memberId: SaleMember['id'],
   { template, quantity, expireAt }: NonNullable<FullGift['coupon']>,
-): GuardedStatement[] {
-  const issue = insertInto('member_coupons', {
-    member_id: memberId,
-    coupon_id: template.id,
-    status: 0,
-    expire_at: expireAt,
-    coupon_name: template.name,
-    coupon_type: template.type,
-    discount_value: template.discount_value,
-    condition_amount: template.condition_amount,
-    stackable: template.stackable ?? 0,
-  })
-  return Array.from({ length: quantity }, () => [issue, { sql: couponNoAssignSql }]).flat()
-}
+): GuardedStatement[] =>
+  Array.from({ length: quantity }, () =>
+    issueCoupons(template, { member_id: memberId, expire_at: expireAt }),
+  ).flat()
 
 function creditPoints(sale: Sale, gift: FullGift, memberId: SaleMember['id']): GuardedStatement[] {
   const member = { sql: 'id = ?', params: [memberId] }
@@ -93,7 +82,7 @@ export function fullGiftStatements(sale: Sale): GuardedStatement[] {
   const gift = sale.fullGift
   if (!member || !gift) return []
   return [
-    ...(gift.coupon ? issueCoupons(member.id, gift.coupon) : []),
+    ...(gift.coupon ? giveCoupons(member.id, gift.coupon) : []),
     ...((gift.points ?? 0) > 0 ? creditPoints(sale, gift, member.id) : []),
     ...(gift.item ? [registerItem(sale, gift.name, member.id, gift.item)] : []),
   ]

@@ -1,5 +1,6 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
+import { principalSql } from '@/ui/lib/members/balance'
 import {
   insertInto,
   moneySql,
@@ -72,10 +73,7 @@ function payFromBalance(sale: Sale, member: SaleMember): GuardedStatement[] {
         {
           balance,
           balance_gift: { sql: moneySql('balance_gift', `- ${giftPart}`), params: [due] },
-          balance_principal: {
-            sql: moneySql('balance_principal', `+ ${giftPart} - ?`),
-            params: [due, due],
-          },
+          balance_principal: { sql: principalSql(`+ ${giftPart} - ?`), params: [due, due] },
           ...gains(sale, member),
         },
         covered,

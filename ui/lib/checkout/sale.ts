@@ -1,5 +1,6 @@
 import type { Id } from '@/common/id'
 import type { Attribution, MemberCoupon } from '@/ui/lib/marketing/promotions'
+import type { CouponFace } from '@/ui/lib/members/coupons'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
 
@@ -87,18 +88,9 @@ export interface StockDeduction {
 /** What the full-gift activity of this name gives. */
 export interface FullGift {
   name: string
-  coupon?: { template: CouponTemplate; quantity: number; expireAt: string } | null
+  coupon?: { template: CouponFace; quantity: number; expireAt: string } | null
   points?: number
   item?: { name: string; quantity: number } | null
-}
-
-export interface CouponTemplate {
-  id: Id
-  name: string
-  type: string
-  discount_value: number | null
-  condition_amount: number | null
-  stackable: number | null
 }
 
 /** The member whose account the sale moves. */

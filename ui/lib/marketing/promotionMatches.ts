@@ -1,10 +1,12 @@
 import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { roundTo } from '@/common/money'
+import { admitsLevel, type LevelIds } from '@/ui/lib/members/levels'
 import type { CartMember } from '@/ui/lib/members/members'
 import type {
   FullGiftActivity,
   FullReduceActivity,
+  MemberCoupon,
   MemberDayActivity,
   SecondHalfActivity,
   TimeDiscount,
@@ -12,6 +14,19 @@ import type {
 
 /** Amounts carry the dust of binary fractions, which must not decide a threshold or a tie. */
 export const atLeast = (a: number, b: number): boolean => roundTo(a - b, 6) >= 0
+
+/** What a rate in tenths takes off; the rate's own dust would otherwise grow with the amount. */
+export const offTenths = (amount: number, rateInTenths: number): number =>
+  (amount * roundTo(10 - rateInTenths, 6)) / 10
+
+/** What a coupon takes off on its own. */
+export const couponValue = (
+  coupon: Pick<MemberCoupon, 'type'> & { discount_value: number | null },
+  eligibleAmount: number,
+): number =>
+  coupon.type === 'discount'
+    ? offTenths(eligibleAmount, Number(coupon.discount_value))
+    : Number(coupon.discount_value)
 
 /** Gifts and the dishes of combos that keep out of promotions are closed to them. */
 export const isOpenToPromotions = (line: {
@@ -48,6 +63,7 @@ function readScope(
 export function timeDiscountFinder(
   activities: TimeDiscount[],
   member: CartMember | null,
+  levels: LevelIds[],
   today: Date,
 ): DishFinder<TimeDiscount> {
   const weekday = today.getDay()
@@ -56,8 +72,7 @@ export function timeDiscountFinder(
     if (activity.member_only && !member) return []
     const weekdays = readList(activity.weekdays)
     if (!allows(weekdays, weekday) && !(weekday === 0 && weekdays?.has('7'))) return []
-    const levels = readList(activity.member_levels)
-    if (levels?.size && !(member && levels.has(String(member.level_id)))) return []
+    if (!admitsLevel(activity, member?.level_id, levels)) return []
     const inScope = readScope(activity.scope_type, activity.scope_ids)
     return inScope ? [{ activity, inScope }] : []
   })
@@ -84,10 +99,9 @@ export function secondHalfFinder(
 export const matchMemberDay = (
   activities: MemberDayActivity[],
   member: CartMember | null,
+  levels: LevelIds[],
 ): MemberDayActivity | null =>
-  (member &&
-    activities.find((activity) => allows(readList(activity.member_levels), member.level_id))) ??
-  null
+  (member && activities.find((activity) => admitsLevel(activity, member.level_id, levels))) ?? null
 
 export const memberDayScope = (activity: MemberDayActivity) =>
   readScope(activity.scope_type, activity.scope_ids) ?? (() => false)

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
+import type { LevelIds, LevelLimited } from '@/ui/lib/members/levels'
 import { readRows } from '@/ui/lib/read'
 
 /** An issued coupon with its face. */
@@ -29,7 +30,7 @@ export interface FullReduceActivity {
   stackable: number | null
 }
 
-export interface TimeDiscount {
+export interface TimeDiscount extends LevelLimited {
   id: Id
   name: string
   /** Coefficient: 0.8 is 20 % off. */
@@ -38,7 +39,6 @@ export interface TimeDiscount {
   scope_type: string | null
   scope_ids: string | null
   member_only: number | null
-  member_levels: string | null
 }
 
 export interface SecondHalfActivity {
@@ -51,7 +51,7 @@ export interface SecondHalfActivity {
   member_only: number | null
 }
 
-export interface MemberDayActivity {
+export interface MemberDayActivity extends LevelLimited {
   id: Id
   name: string
   day_type: string
@@ -61,7 +61,6 @@ export interface MemberDayActivity {
   discount_value: number
   scope_type: string | null
   scope_ids: string | null
-  member_levels: string | null
 }
 
 export interface FullGiftActivity {
@@ -95,6 +94,8 @@ export interface Promotions {
   secondHalfActivities: SecondHalfActivity[]
   memberDayActivities: MemberDayActivity[]
   fullGiftActivities: FullGiftActivity[]
+  /** For those that are kept for some levels. */
+  memberLevels: LevelIds[]
 }
 
 export interface PointsDeductionConfig {
@@ -109,6 +110,7 @@ export const noPromotions = (): Promotions => ({
   secondHalfActivities: [],
   memberDayActivities: [],
   fullGiftActivities: [],
+  memberLevels: [],
 })
 
 const onDay = `status = 1
@@ -128,11 +130,15 @@ function readInHours<Activity>(query: QueryRows, table: string, moment: Date) {
   )
 }
 
-function fallsOn(activity: MemberDayActivity, today: Date): boolean {
-  const days = (activity.day_value ?? '')
+/** The weekdays (0 is Sunday) or the days of the month of a member day. */
+export const daysOf = ({ day_value }: Pick<MemberDayActivity, 'day_value'>): number[] =>
+  (day_value ?? '')
     .split(',')
     .filter((piece) => piece.trim())
     .map(Number)
+
+export function fallsOn(activity: MemberDayActivity, today: Date): boolean {
+  const days = daysOf(activity)
   if (activity.day_type === 'weekly') return days.includes(today.getDay())
   return activity.day_type === 'monthly' && days.includes(today.getDate())
 }

@@ -12,6 +12,7 @@ import {
   loadTimeDiscounts,
   noPromotions,
 } from '@/ui/lib/marketing/promotions'
+import { readLevels } from '@/ui/lib/members/levels'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
 
 type Offers = Omit<PricingRules, 'feeConfigs'>
@@ -42,6 +43,7 @@ export function usePricingRules() {
     loadOffer('secondHalfActivities', loadSecondHalfActivities, '加载第二份半价活动失败:'),
     loadOffer('memberDayActivities', loadMemberDayActivities, '加载会员日活动失败:'),
     loadOffer('fullGiftActivities', loadFullGiftActivities, '加载满赠活动失败:'),
+    loadOffer('memberLevels', readLevels, '加载等级列表失败:'),
     loadOffer('pointsDeductionConfig', loadPointsDeductionConfig, '加载积分抵扣配置失败:'),
     fees.load(),
   ])

@@ -1,0 +1,112 @@
+import type { Id } from '@/common/id'
+import type { QueryRows, SqlParams } from '@/common/sql'
+import { readRow, readRows } from '@/ui/lib/read'
+import { likePattern } from '@/ui/lib/sql'
+import type { StoredMoney } from './balance'
+
+/** A row of `members` with the name of its level. */
+export interface Member extends StoredMoney {
+  id: Id
+  phone: string
+  name: string | null
+  birthday: string | null
+  /** The level's name when it was given; members of other stores may have only this. */
+  level: string | null
+  level_id: Id | null
+  level_name: string | null
+  points: number | null
+  total_consume: number | null
+  visit_count: number | null
+  created_at: string | null
+}
+
+export interface MemberRow extends Member {
+  /** Fraction. */
+  level_discount: number | null
+  level_upgrade_amount: number | null
+  next_level_amount: number | null
+  /** The latest sale or recharge. */
+  last_transaction_date: string | null
+}
+
+/** A condition on `members`. */
+export interface MemberFilter {
+  sql: string
+  params: SqlParams
+}
+
+export const buildMemberFilter = (search: string, levelId: Id | null): MemberFilter => ({
+  sql: [
+    'status = 1',
+    ...(levelId == null ? [] : ['level_id = ?']),
+    ...(search ? ["(name LIKE ? ESCAPE '\\' OR phone LIKE ? ESCAPE '\\')"] : []),
+  ].join(' AND '),
+  params: [
+    ...(levelId == null ? [] : [levelId]),
+    ...(search ? [likePattern(search), likePattern(search)] : []),
+  ],
+})
+
+/** Here `%` and `_` are wildcards, for a number that the guest half remembers. */
+export const quickFilter = (text: string): MemberFilter => ({
+  sql: 'status = 1 AND (phone LIKE ? OR name LIKE ?)',
+  params: [`%${text}%`, `%${text}%`],
+})
+
+export async function countMembers(query: QueryRows, { sql, params }: MemberFilter) {
+  const counted = `SELECT COUNT(*) AS total FROM members WHERE ${sql}`
+  return (await readRow<{ total: number }>(query, counted, params))!.total
+}
+
+/** The ids are paged first, so that `columns` are worked out for the rows shown only. */
+const readPage = <Row>(
+  query: QueryRows,
+  columns: string,
+  { sql, params }: MemberFilter,
+  limit: number,
+  offset: number,
+) =>
+  readRows<Row>(
+    query,
+    `SELECT m.*, ${columns}
+     FROM members m LEFT JOIN member_levels l ON l.id = m.level_id
+     WHERE m.id IN (SELECT id FROM members WHERE ${sql} ORDER BY id DESC LIMIT ? OFFSET ?)
+     ORDER BY m.id DESC`,
+    [...params, limit, offset],
+  )
+
+export const findMembers = (query: QueryRows, filter: MemberFilter, limit: number, offset = 0) =>
+  readPage<Member>(query, 'l.name AS level_name', filter, limit, offset)
+
+/** The plus signs keep the indexes of type and status, which half of all rows share, out of it. */
+const listColumns = `
+  l.name AS level_name, l.discount AS level_discount, l.upgrade_amount AS level_upgrade_amount,
+  (SELECT MIN(upgrade_amount) FROM member_levels
+   WHERE upgrade_amount > COALESCE(l.upgrade_amount, 0)) AS next_level_amount,
+  (SELECT MAX(time) FROM (
+     SELECT MAX(created_at) AS time FROM member_transactions
+     WHERE member_id = m.id AND +type IN ('consume', 'recharge')
+     UNION ALL
+     SELECT MAX(+order_time) FROM orders
+     WHERE member_id = m.id AND +status IN ('completed', 'partial_refunded')
+   )) AS last_transaction_date`
+
+export const listMembers = (
+  query: QueryRows,
+  filter: MemberFilter,
+  limit: number,
+  offset: number,
+) => readPage<MemberRow>(query, listColumns, filter, limit, offset)
+
+const PIECE = 1000
+
+/** In pieces, between which the cashier gets a turn. */
+export async function readAllMembers(query: QueryRows, filter: MemberFilter): Promise<Member[]> {
+  const members: Member[] = []
+  for (let rest = filter; ;) {
+    const piece = await findMembers(query, rest, PIECE)
+    members.push(...piece)
+    if (piece.length < PIECE) return members
+    rest = { sql: `${filter.sql} AND id < ?`, params: [...filter.params, piece.at(-1)!.id] }
+  }
+}
