@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import vue from '@vitejs/plugin-vue'
 import { ElementPlusResolver } from 'unplugin-vue-components/resolvers'
 import Components from 'unplugin-vue-components/vite'
@@ -10,8 +9,6 @@ const components = Components({
   dirs: [],
   resolvers: [ElementPlusResolver({ importStyle: false })],
 })
-
-const pages = ['ui/index.html', 'customer-display/index.html'].filter((page) => existsSync(page))
 
 /** `vite build --app` builds the pages, the host, and the script that gives pages their bridge. */
 export default defineConfig({
@@ -28,7 +25,7 @@ export default defineConfig({
     client: {
       build: {
         outDir: 'dist/pages',
-        rolldownOptions: { input: pages },
+        rolldownOptions: { input: ['ui/index.html', 'customer-display/index.html'] },
         chunkSizeWarningLimit: 2000,
       },
     },

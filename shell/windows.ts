@@ -22,6 +22,11 @@ export interface Display {
   bounds: Bounds
   /** The bounds without task bars and docks. */
   workArea: Bounds
+  scaleFactor: number
+  /** Degrees. */
+  rotation: number
+  /** A built-in panel. */
+  internal: boolean
 }
 
 export interface LoadFailure {
@@ -299,6 +304,9 @@ export async function displays(): Promise<Display[]> {
     primary: screen.isPrimary,
     bounds: boundsOf(screen.left, screen.top, screen.width, screen.height),
     workArea: boundsOf(screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight),
+    scaleFactor: screen.devicePixelRatio,
+    rotation: screen.orientation.angle,
+    internal: screen.isInternal,
   }))
 }
 

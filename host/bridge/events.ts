@@ -1,3 +1,6 @@
+import type { DisplayConfig } from '@/host/services/customerDisplay/config'
+import type { Screen } from '@/host/services/customerDisplay/screens'
+
 export interface LogLine {
   timestamp: string
   level: string
@@ -37,8 +40,8 @@ export interface Events {
   'sync:conflictsResolved': { strategy: string; count: number; resolvedCount: number }
   'online-order:new': Record<string, unknown>
   'online-order:pending-changed': Record<string, unknown>[]
-  'customer-screen:update': { mode: string; data: unknown }
-  'customer-screen:config': Record<string, unknown>
+  'customer-screen:update': Screen
+  'customer-screen:config': DisplayConfig
 }
 
 export type EventChannel = keyof Events

@@ -20,6 +20,19 @@ export async function answer<T>(
   }
 }
 
+/** `answer` for the channels whose failures stand in `message`. */
+export async function answerWithMessage<T>(
+  failureLabel: string,
+  work: () => T | Promise<T>,
+): Promise<T | { success: false; message: string }> {
+  try {
+    return await work()
+  } catch (error) {
+    console.error(`${failureLabel}:`, error)
+    return { success: false, message: messageOf(error) }
+  }
+}
+
 /** Answers only that it is done. */
 export const answerDone = (failureLabel: string, work: () => unknown) =>
   answer(failureLabel, async () => {

@@ -1,25 +1,21 @@
 import { writeFile } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { messageOf } from '@/common/error'
 import { showOpenDialog, showSaveDialog, type FileDialog } from '@/shell/dialogs'
+import { answerWithMessage } from './answer'
 
 type FileReply =
   | { success: true; filePath: string; fileName: string }
   | { success: false; canceled?: true; message?: string }
 
-async function answerPath(
+const answerPath = (
   failureLabel: string,
   choose: () => Promise<string | undefined>,
-): Promise<FileReply> {
-  try {
+): Promise<FileReply> =>
+  answerWithMessage<FileReply>(`[IPC] ${failureLabel}`, async () => {
     const filePath = await choose()
     if (!filePath) return { success: false, canceled: true }
     return { success: true, filePath, fileName: basename(filePath) }
-  } catch (error) {
-    console.error(`[IPC] ${failureLabel}:`, error)
-    return { success: false, message: messageOf(error) }
-  }
-}
+  })
 
 export const fileHandlers = {
   'file:select': (options: Omit<FileDialog, 'defaultPath'> = {}) =>

@@ -1,6 +1,7 @@
 import { appHandlers } from './app'
 import { autoLaunchHandlers } from './autoLaunchHandler'
 import { backupHandlers } from './backup'
+import { customerScreenHandlers } from './customerScreenHandler'
 import { databaseHandlers } from './database'
 import { diagnosticsHandlers } from './diagnostics'
 import { fileHandlers } from './fileHandler'
@@ -19,6 +20,7 @@ export const handlers = {
   ...paymentHandlers,
   ...backupHandlers,
   ...imageHandlers,
+  ...customerScreenHandlers,
   ...fileHandlers,
   ...diagnosticsHandlers,
   ...autoLaunchHandlers,

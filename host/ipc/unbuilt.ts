@@ -14,49 +14,6 @@ type Answer<Fields = object> = Promise<({ success: true } & Fields) | Failure>
 type Fields = Record<string, unknown>
 
 export const unbuiltHandlers = {
-  'customer-screen:get-displays': notYet as () => Answer<{ displays: Fields[] }>,
-  'customer-screen:open': notYet as (config?: Fields) => Answer<{ message: string }>,
-  'customer-screen:close': notYet as () => Answer,
-  'customer-screen:get-config': notYet as () => Answer<{ config: Fields }>,
-  'customer-screen:update-config': notYet as (config: Fields) => Answer,
-  'customer-screen:get-status': notYet as () => Answer<{
-    status: { isOpen: boolean; currentMode: string; config: Fields; display: Fields | null }
-  }>,
-  'customer-screen:clear-idle-timer': notYet as () => Answer,
-  'customer-screen:show-order': notYet as (order: {
-    order_no?: string
-    customer_no?: string
-    total_amount?: number
-    created_at?: string
-    items: {
-      id: number | string
-      name: string
-      image?: string | null
-      quantity?: number
-      price?: number
-      specifications?: string
-    }[]
-  }) => Answer,
-  'customer-screen:show-payment': notYet as (payment: {
-    amount: number
-    payMethod?: string
-    qrCode?: string
-    message?: string
-  }) => Answer,
-  'customer-screen:show-payment-complete': notYet as (result: {
-    success?: boolean
-    amount: number
-    change?: number
-    payMethod?: string
-    message?: string
-  }) => Answer,
-  'customer-screen:show-idle': notYet as () => Answer,
-  'customer-screen:show-promotion': notYet as (promotion: Fields) => Answer,
-  'customer-screen:show-call-number': notYet as (call: {
-    number?: string
-    message?: string
-  }) => Answer,
-
   'sync:pull': notYet as (
     dataTypes?: string[],
   ) => Answer<{ appliedCount: number; hasMore: false; serverTime: string }>,

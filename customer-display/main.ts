@@ -1,0 +1,140 @@
+import { escapeHtml } from '@/common/html'
+import { formatAmount } from '@/common/money'
+import type { Screen } from '@/host/services/customerDisplay/screens'
+
+type Data<Mode> = Extract<Screen, { mode: Mode }>['data']
+type Medium = HTMLImageElement | HTMLVideoElement
+
+const config = {
+  fontSize: 'medium',
+  themeColor: '#ff6b00',
+  backgroundColor: '#000000',
+  showDishImages: true,
+}
+
+const element = <E = HTMLElement>(id: string) => document.getElementById(id) as E
+
+/** Without a text the line takes no room. */
+function write(id: string, text: string | false | undefined) {
+  element(id).textContent = text || ''
+  element(id).hidden = !text
+}
+
+function showMedium(id: string, address: string | false | null | undefined) {
+  const medium = element<Medium>(id)
+  medium.hidden = !address
+  if (address) medium.src = address
+}
+
+const yuan = (amount: number) => `¥${formatAmount(amount)}`
+
+function switchScreen(id: string) {
+  for (const screen of document.querySelectorAll('section'))
+    screen.classList.toggle('active', screen.id === id)
+  // Out of sight a video would still take the till's processor.
+  for (const video of document.querySelectorAll('video')) video.pause()
+}
+
+function applyConfig() {
+  document.body.className = `font-${config.fontSize}`
+  document.documentElement.style.setProperty('--theme-color', config.themeColor || '')
+  document.body.style.background = config.backgroundColor || ''
+}
+
+function showIdle({ content }: Data<'idle'>) {
+  switchScreen('idleScreen')
+  const video = content.type === 'video' && content.videoPath
+  const image = content.type === 'image' && content.imagePath
+  showMedium('idleVideo', video)
+  showMedium('idleImage', image)
+  write('idleText', !video && !image && (content.text || '欢迎光临'))
+}
+
+const card = (item: Data<'order'>['items'][number]) => `
+  <li>
+    ${config.showDishImages && item.image ? `<img src="${escapeHtml(item.image)}" alt="">` : ''}
+    <div>
+      <p class="name">${escapeHtml(item.name)}</p>
+      ${item.specifications && `<p class="specifications">${escapeHtml(item.specifications)}</p>`}
+      <p class="sum">
+        <span>x ${escapeHtml(item.quantity)}</span>
+        <span class="amount">${escapeHtml(yuan(item.subtotal))}</span>
+      </p>
+    </div>
+  </li>`
+
+function showOrder({ customerNo, totalAmount, items }: Data<'order'>) {
+  switchScreen('orderScreen')
+  write('customerNo', customerNo && `顾客编号：${customerNo}`)
+  write('totalAmount', yuan(totalAmount))
+  const list = element('orderItems')
+  list.innerHTML = items.map(card).join('')
+  // Guests can't scroll, and look for the dish that they have just named.
+  list.scrollTop = list.scrollHeight
+}
+
+function showPayment({ amount, message, qrCode }: Data<'payment'>) {
+  switchScreen('paymentScreen')
+  write('paymentAmount', yuan(amount))
+  write('paymentMessage', message)
+  element('paymentQR').hidden = !qrCode
+  showMedium('paymentQRImage', qrCode)
+}
+
+function showPaymentComplete({ success, amount, change, message }: Data<'payment-complete'>) {
+  switchScreen('paymentCompleteScreen')
+  write('completeIcon', success ? '✓' : '✗')
+  element('completeIcon').classList.toggle('failed', !success)
+  write('completeAmount', yuan(amount))
+  write('completeChange', change > 0 && `找零：${yuan(change)}`)
+  write('completeMessage', message)
+}
+
+function showPromotion({ video, image, title, description }: Data<'promotion'>) {
+  switchScreen('promotionScreen')
+  showMedium('promotionVideo', video)
+  showMedium('promotionImage', !video && image)
+  write('promotionTitle', title)
+  write('promotionDescription', description)
+}
+
+function showCallNumber({ number, message }: Data<'call-number'>) {
+  switchScreen('callNumberScreen')
+  write('callNumberValue', number)
+  write('callNumberMessage', message)
+}
+
+function handleUpdate({ mode, data }: Screen) {
+  switch (mode) {
+    case 'idle':
+      return showIdle(data)
+    case 'order':
+      return showOrder(data)
+    case 'payment':
+      return showPayment(data)
+    case 'payment-complete':
+      return showPaymentComplete(data)
+    case 'promotion':
+      return showPromotion(data)
+    case 'call-number':
+      return showCallNumber(data)
+  }
+}
+
+function hideBrokenMedium({ target }: Event) {
+  const medium = target as Medium
+  medium.hidden = true
+  if (medium.id === 'paymentQRImage') console.error('二维码图片加载失败')
+}
+
+function init() {
+  document.addEventListener('error', hideBrokenMedium, true)
+  window.mensaro.events.on('customer-screen:config', (_delivery, received) => {
+    Object.assign(config, received)
+    applyConfig()
+  })
+  window.mensaro.events.on('customer-screen:update', (_delivery, screen) => handleUpdate(screen))
+}
+
+if (window.mensaro) init()
+else console.error('客户显示屏无法连接主程序')

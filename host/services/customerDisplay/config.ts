@@ -1,0 +1,105 @@
+import { parseJson } from '@/common/json'
+import { getDb } from '@/host/db'
+
+export interface IdleContent {
+  type: 'text' | 'image' | 'video'
+  text?: string
+  imagePath?: string
+  videoPath?: string
+}
+
+export interface DisplayConfig {
+  enabled: boolean
+  /** -1 lets the till choose. */
+  displayIndex: number
+  /** Seconds after the last order screen; 0 is never. */
+  idleTimeout: number
+  showPromotions: boolean
+  showDishImages: boolean
+  fontSize: string
+  themeColor: string
+  backgroundColor: string
+  idleContent: IdleContent
+}
+
+export const defaultConfig: DisplayConfig = {
+  enabled: false,
+  displayIndex: -1,
+  idleTimeout: 30,
+  showPromotions: true,
+  showDishImages: true,
+  fontSize: 'medium',
+  themeColor: '#ff6b00',
+  backgroundColor: '#000000',
+  idleContent: { type: 'text', text: '欢迎光临', imagePath: '', videoPath: '' },
+}
+
+const PREFIX = 'customer_screen_'
+const welcome: IdleContent = { type: 'text', text: '欢迎光临' }
+
+function integer(value: unknown, otherwise: number): number {
+  const number = Number.parseInt(String(value), 10)
+  return Number.isNaN(number) ? otherwise : number
+}
+
+function idleContentOf(stored = ''): IdleContent {
+  const value = parseJson(stored)
+  return value && typeof value === 'object' && !Array.isArray(value)
+    ? (value as IdleContent)
+    : welcome
+}
+
+/** Empty when it can't be read. */
+export function loadConfigFromDatabase(): Partial<DisplayConfig> {
+  try {
+    const rows = getDb()
+      .prepare('SELECT key, value FROM settings WHERE key GLOB ?')
+      .all<{ key: string; value: string | null }>(`${PREFIX}*`)
+    const stored = Object.fromEntries(
+      rows.map(({ key, value }) => [key.slice(PREFIX.length), value ?? '']),
+    )
+    return {
+      enabled: ['1', 'true'].includes(stored.enabled),
+      displayIndex: integer(stored.display_index, defaultConfig.displayIndex),
+      idleTimeout: integer(stored.idle_timeout, defaultConfig.idleTimeout),
+      showPromotions: !['0', 'false'].includes(stored.show_promotions),
+      showDishImages: !['0', 'false'].includes(stored.show_dish_images),
+      fontSize: stored.font_size || defaultConfig.fontSize,
+      themeColor: stored.theme_color || defaultConfig.themeColor,
+      backgroundColor: stored.background_color || defaultConfig.backgroundColor,
+      idleContent: idleContentOf(stored.idle_content),
+    }
+  } catch (error) {
+    console.error('[CustomerScreen] 加载配置失败:', error)
+    return {}
+  }
+}
+
+export function saveConfigToDatabase(config: Partial<DisplayConfig>): boolean {
+  try {
+    const values = {
+      enabled: config.enabled ? 1 : 0,
+      display_index: integer(config.displayIndex, defaultConfig.displayIndex),
+      idle_timeout: integer(config.idleTimeout, defaultConfig.idleTimeout),
+      show_promotions: config.showPromotions ? 1 : 0,
+      show_dish_images: config.showDishImages ? 1 : 0,
+      font_size: config.fontSize || defaultConfig.fontSize,
+      theme_color: config.themeColor || defaultConfig.themeColor,
+      background_color: config.backgroundColor || defaultConfig.backgroundColor,
+      idle_content: JSON.stringify(config.idleContent || welcome),
+    }
+    const write = getDb().prepare(
+      `INSERT INTO settings (key, value, type, description) VALUES (?, ?, 'string', '客户副屏配置')
+       ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
+    )
+    for (const [name, value] of Object.entries(values)) write.run(PREFIX + name, String(value))
+    return true
+  } catch (error) {
+    console.error('[CustomerScreen] 保存配置失败:', error)
+    return false
+  }
+}
+
+export function saveAsSwitchedOff(): void {
+  getDb().prepare("UPDATE settings SET value = '0' WHERE key = ?").run(`${PREFIX}enabled`)
+}

@@ -1,0 +1,115 @@
+import { EventEmitter } from 'node:events'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { customerScreenHandlers as channels } from '@/host/ipc/customerScreenHandler'
+import { resolveMediaUrl } from '@/host/services/customerDisplay/screens'
+import { openTestStore } from '@/testing/database'
+import { selectDisplay } from './customerScreen'
+
+const at = (x: number) => ({ id: `at ${x}`, bounds: { x, y: 0, width: 800, height: 600 } })
+
+class FakeWindow extends EventEmitter {
+  isClosed = false
+  showOn() {}
+  async load() {}
+  close = () => void (this.isClosed = true)
+}
+
+const shell = vi.hoisted(() => ({ windows: [] as FakeWindow[], shown: [] as string[] }))
+vi.mock('@/shell/windows', () => ({
+  displays: async () => [at(0), at(800)],
+  onDisplayRemoved: () => () => {},
+  openWindow: async () => shell.windows[shell.windows.push(new FakeWindow()) - 1],
+}))
+vi.mock('@/host/bridge/server', () => ({
+  giveBridge() {},
+  sendTo: (window: unknown, _channel: string, { mode = 'config' }) =>
+    window && shell.shown.push(mode),
+}))
+
+let store: ReturnType<typeof openTestStore>
+beforeEach(() => {
+  store = openTestStore()
+  shell.windows.length = shell.shown.length = 0
+  vi.useFakeTimers()
+})
+afterEach(async () => {
+  await channels['customer-screen:close']()
+  vi.useRealTimers()
+  store.remove()
+})
+
+const open = (config = {}) =>
+  channels['customer-screen:open']({ displayIndex: -1, idleTimeout: 30, ...config })
+const stored = async () =>
+  ((await channels['customer-screen:get-config']()) as { config: object }).config
+
+test.each([
+  [[0, 800], -1, 1],
+  [[-800, 0], -1, 0],
+  [[0, 0], -1, 1],
+  [[0], -1, -1],
+  [[0, 800], 0, 0],
+  [[0, 800], 2, -1],
+])('of displays at %j, index %i chooses number %i', (places, index, chosen) => {
+  const all = places.map(at)
+  expect(selectDisplay(all, index)).toBe(all[chosen])
+})
+
+test.each([
+  ['show-order 29 1', 'order idle'],
+  ['show-order 20 show-order 20', 'order order'],
+  ['show-order 20 show-payment 600', 'order payment'],
+  ['show-payment-complete 2 show-order 2', 'payment-complete order'],
+  ['show-payment-complete 2 show-call-number 1', 'payment-complete call-number idle'],
+  ['show-order 29 show-call-number 14', 'order call-number'],
+  ['show-call-number 15', 'call-number idle'],
+  ['show-order close 30 show-order', 'order'],
+])('%s (numbers are seconds) shows %s', async (steps, shown) => {
+  await open()
+  for (const step of steps.split(' ')) {
+    if (Number(step)) vi.advanceTimersByTime(Number(step) * 1000)
+    else await channels[`customer-screen:${step as 'show-order'}`]({})
+  }
+  expect(shell.shown.join(' ')).toBe(shown)
+})
+
+test('a close does not overtake an opening, nor a replaced window take its successor along', async () => {
+  await Promise.all([open(), channels['customer-screen:close'](), open()])
+  const [replaced, current] = shell.windows
+  replaced.emit('closed')
+  current.emit('loaded')
+  expect([replaced.isClosed, current.isClosed, ...shell.shown]).toEqual([
+    true,
+    false,
+    'config',
+    'idle',
+  ])
+})
+
+test('an opening stores its record, zeros included, and a failed one nothing', async () => {
+  const before = await stored()
+  expect(await open({ displayIndex: 5 })).toEqual({
+    success: false,
+    message: '未找到可用的外部显示器',
+  })
+  expect(await stored()).toEqual(before)
+  await open({ displayIndex: 0, idleTimeout: 0 })
+  expect(await stored()).toMatchObject({ enabled: true, displayIndex: 0, idleTimeout: 0 })
+})
+
+test.each(['{', 'null', '[]', '"你好"'])(
+  'idle content stored as %s is the welcome',
+  async (text) => {
+    store.db
+      .prepare("UPDATE settings SET value = ? WHERE key = 'customer_screen_idle_content'")
+      .run(text)
+    expect(await stored()).toMatchObject({ idleContent: { type: 'text', text: '欢迎光临' } })
+  },
+)
+
+test.each([
+  [' HTTPS://cloud/a.png ', /^HTTPS:\/\/cloud\/a.png$/],
+  ['dishes/a.png', /^http:\/\/mensaro.localhost\/media\/.+\/a.png$/],
+  ['../database/mensaro.db', /^$/],
+  [null, /^$/],
+])('the medium %s', (reference, address) => expect(resolveMediaUrl(reference)).toMatch(address))

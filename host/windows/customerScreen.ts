@@ -1,0 +1,190 @@
+import { messageOf } from '@/common/error'
+import { giveBridge, sendTo } from '@/host/bridge/server'
+import { defaultConfig, type DisplayConfig } from '@/host/services/customerDisplay/config'
+import * as screens from '@/host/services/customerDisplay/screens'
+import { createLogger } from '@/host/utils/log'
+import { pagesOrigin } from '@/shell/pages'
+import {
+  displays,
+  onDisplayRemoved,
+  openWindow,
+  type AppWindow,
+  type Display,
+} from '@/shell/windows'
+
+const log = createLogger('CustomerScreen')
+
+const RESULT_STAYS = 3000
+const CALL_STAYS = 15_000
+
+/** Left to itself it takes the screen beside the main one, or the second of two that mirror. */
+export function selectDisplay<D extends Pick<Display, 'bounds'>>(
+  all: D[],
+  index = -1,
+): D | undefined {
+  if (index === -1) return all.find(({ bounds }) => bounds.x !== 0 || bounds.y !== 0) ?? all[1]
+  if (!all[index]) log.warn('无效的显示器索引:', index)
+  return all[index]
+}
+
+const placeOf = ({ id, bounds }: Display) => ({ id, bounds })
+
+/** The window that faces the guests, and the timers that bring it back to its idle screen. */
+class CustomerScreenManager {
+  private customerWindow?: AppWindow
+  private currentDisplay?: Display
+  private config = defaultConfig
+  private currentMode: 'idle' | 'order' | 'payment' | 'call-number' = 'idle'
+  private idleTimer?: NodeJS.Timeout
+  private completeTimer?: NodeJS.Timeout
+  private lastTurn: Promise<unknown> = Promise.resolve()
+
+  async getAllDisplays() {
+    return (await displays()).map(({ name, ...display }, index) => ({
+      ...display,
+      index,
+      label: name || `显示器 ${index + 1}`,
+      primary: index === 0,
+    }))
+  }
+
+  /** Opening takes a while: a close that overtook it would leave a window that nobody reaches. */
+  private inTurn<T>(work: () => T | Promise<T>): Promise<T> {
+    const turn = this.lastTurn.then(work)
+    this.lastTurn = turn.catch(() => {})
+    return turn
+  }
+
+  createWindow(config?: Partial<DisplayConfig>) {
+    return this.inTurn(async () => {
+      this.config = { ...this.config, ...config }
+      this.close()
+      try {
+        const display = selectDisplay(await displays(), this.config.displayIndex)
+        if (!display) return { success: false as const, message: '未找到可用的外部显示器' }
+        await this.open(display)
+        return { success: true as const, message: '副屏已开启', display: placeOf(display) }
+      } catch (error) {
+        log.error('创建窗口失败:', error)
+        this.close()
+        return { success: false as const, message: `创建窗口失败：${messageOf(error)}` }
+      }
+    })
+  }
+
+  private async open(display: Display): Promise<void> {
+    const window = await openWindow()
+    this.customerWindow = window
+    this.currentDisplay = display
+    const isCurrent = () => this.customerWindow === window
+
+    // The system would move the window over the till, where no finger can close it.
+    const endWatch = onDisplayRemoved(({ id }) => {
+      if (id === display.id && isCurrent()) this.close()
+    })
+    window.once('closed', () => {
+      endWatch()
+      if (isCurrent()) this.customerWindow = this.currentDisplay = undefined
+    })
+    window.on('loaded', () => {
+      if (!isCurrent()) return
+      this.sendConfig()
+      this.showIdle()
+    })
+    giveBridge(window)
+    window.showOn(display)
+    await window.load(`${pagesOrigin}/customer-display/`)
+  }
+
+  closeWindow() {
+    return this.inTurn(() => this.close())
+  }
+
+  private close(): void {
+    this.clearIdleTimer()
+    this.clearCompleteTimer()
+    this.customerWindow?.close()
+    this.customerWindow = this.currentDisplay = undefined
+  }
+
+  isOpen(): boolean {
+    return this.customerWindow !== undefined
+  }
+
+  getStatus() {
+    const { currentMode, config, currentDisplay } = this
+    return {
+      isOpen: this.isOpen(),
+      currentMode,
+      config,
+      display: currentDisplay ? placeOf(currentDisplay) : null,
+    }
+  }
+
+  updateConfig(config: Partial<DisplayConfig>): void {
+    this.config = { ...this.config, ...config }
+    this.sendConfig()
+  }
+
+  private sendConfig(): void {
+    sendTo(this.customerWindow, 'customer-screen:config', this.config)
+  }
+
+  private sendToScreen(screen: screens.Screen): void {
+    log.debug('显示界面:', screen.mode)
+    sendTo(this.customerWindow, 'customer-screen:update', screen)
+  }
+
+  private idleAfter(milliseconds: number): NodeJS.Timeout {
+    return setTimeout(() => this.showIdle(), milliseconds)
+  }
+
+  clearIdleTimer(): void {
+    clearTimeout(this.idleTimer)
+  }
+
+  private clearCompleteTimer(): void {
+    clearTimeout(this.completeTimer)
+  }
+
+  showIdle(): void {
+    this.currentMode = 'idle'
+    // A timer calls this too, and must not fail over a configuration without its content.
+    this.sendToScreen(screens.idleScreen(this.config.idleContent ?? defaultConfig.idleContent))
+  }
+
+  showOrder(order: screens.ShownOrder): void {
+    this.clearIdleTimer()
+    this.clearCompleteTimer()
+    this.currentMode = 'order'
+    this.sendToScreen(screens.orderScreen(order))
+    if (this.config.idleTimeout > 0) this.idleTimer = this.idleAfter(this.config.idleTimeout * 1000)
+  }
+
+  showPayment(payment: screens.ShownPayment): void {
+    this.clearIdleTimer()
+    this.clearCompleteTimer()
+    this.currentMode = 'payment'
+    this.sendToScreen(screens.paymentScreen(payment))
+  }
+
+  showPaymentComplete(result: screens.ShownResult): void {
+    this.clearCompleteTimer()
+    this.sendToScreen(screens.resultScreen(result))
+    this.completeTimer = this.idleAfter(RESULT_STAYS)
+  }
+
+  showPromotion(promotion: screens.ShownPromotion): void {
+    this.currentMode = 'idle'
+    this.sendToScreen(screens.promotionScreen(promotion))
+  }
+
+  showCallNumber(call: screens.ShownCall): void {
+    this.clearIdleTimer()
+    this.currentMode = 'call-number'
+    this.sendToScreen(screens.callScreen(call))
+    this.idleTimer = this.idleAfter(CALL_STAYS)
+  }
+}
+
+export const customerScreenManager = new CustomerScreenManager()
