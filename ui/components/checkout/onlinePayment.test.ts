@@ -125,6 +125,16 @@ test.each<[string, Status, string]>([
   expect(paid).toHaveLength(status === 'success' ? 1 : 0)
 })
 
+test('a status that is not known is waited out', async () => {
+  const { status } = await showCode()
+  gateway.set('P1', 'paying' as Status)
+  await wait(4)
+  expect([status.value, told]).toEqual(['pending', []])
+  gateway.set('P1', 'success')
+  await wait(5)
+  expect(paid).toHaveLength(1)
+})
+
 test('leaving closes what could still take money, and forgets no payment', async () => {
   gateway.delay = 500
   const creating = await showCode()
@@ -182,7 +192,7 @@ async function scan(code = '134567890123456789') {
 test('a scanned code is charged once, in the channel that it belongs to', async () => {
   gateway.charge = { paySuccess: true, channel: 'alipay' }
   await scan('123456789012345')
-  expect(told).toEqual(['付款码格式不正确，请重新扫描', '付款码格式不正确，请重新扫描'])
+  expect(told).toEqual(['付款码格式不正确，请重新扫描', '请输入或扫描付款码'])
   await scan()
   expect(paid).toMatchObject([{ channel: 'alipay', payment: { platformOrderNo: 'P1' } }])
   expect(gateway.orders.size).toBe(1)

@@ -67,6 +67,7 @@ export function useBarcodePayment(
     const code = barcodeInput.value.trim()
     if (!code) return void ElMessage.warning('请输入或扫描付款码')
     if (code.length < 16 || code.length > 24) {
+      barcodeInput.value = ''
       return void ElMessage.warning('付款码格式不正确，请重新扫描')
     }
     barcodeSubmitting.value = true

@@ -81,8 +81,7 @@ test('one opening books one sale, however often it is confirmed', async () => {
   expect(told).toEqual(['结账成功！', '本次结账已完成，请勿重复提交'])
 })
 
-test('a sale whose answer was lost is not booked twice', async () => {
-  const { submitCheckout } = open()
+async function loseAnswer(press: () => Promise<unknown>) {
   const { transaction } = window.mensaro.db
   Object.assign(window.mensaro.db, {
     transaction: async (list: GuardedStatement[]) => {
@@ -90,14 +89,67 @@ test('a sale whose answer was lost is not booked twice', async () => {
       throw new Error('与主程序的连接已中断')
     },
   })
-  await submitCheckout()
+  await press()
   Object.assign(window.mensaro.db, { transaction })
+  expect(told.splice(0)).toEqual(['结账失败：与主程序的连接已中断'])
+}
+
+const sales = () => rows(`SELECT id FROM orders WHERE status = 'completed'`)
+const found = ['本单此前已入账，请勿重复收款', '结账成功！']
+
+test.each([
+  ['a new order', { newOrderNo: 'N1' }],
+  ['an order taken back', order],
+])('%s whose answer was lost is done at the next press, in any opening', async (_, values) => {
+  await loseAnswer(open(values).submitCheckout)
+  await open(values).submitCheckout()
+  expect(told).toEqual(found)
+  expect([sales().length, done.length, print.mock.calls.length]).toEqual([1, 1, 2])
+})
+
+test.each<[string, Partial<CheckoutRequest>]>([
+  ['amount', { finalAmount: 60 }],
+  ['dish', { cartItems: [dishLine({ id: 902, name: '水煮鱼', price: 68.5 })] }],
+])('another %s under a taken number is warned of, and then a sale of its own', async (_, other) => {
+  await loseAnswer(open({ newOrderNo: 'N1' }).submitCheckout)
+  const { submitCheckout } = open({ newOrderNo: 'N1', ...other })
   await submitCheckout()
-  expect(told).toEqual([
-    '结账失败：与主程序的连接已中断',
-    '结账失败：订单号已存在，本单可能已在其他窗口入账，请核对后再提交',
-  ])
-  expect(rows('SELECT id FROM orders WHERE id > 901')).toHaveLength(1)
+  expect(told).toEqual(['结账失败：订单号已存在，本单可能已在其他窗口入账，请核对后再提交'])
+  await submitCheckout()
+  expect(sales()).toHaveLength(2)
+})
+
+test('an open order that somebody else was paid for is not our sale', async () => {
+  await open(order).submitCheckout()
+  await open(order).submitCheckout()
+  expect(told.at(-1)).toBe('结账失败：订单状态已变化（可能已结账或已取消），请重新操作')
+})
+
+test('a sale that stands takes no second payment, and hides none', async () => {
+  const payment = { outTradeNo: 'T1', platformOrderNo: 'P1' }
+  const online = { channel: 'alipay', amount: 68.5, payment } as const
+  const first = open({ newOrderNo: 'N1' })
+  await loseAnswer(() => first.submitCheckout(online))
+  await first.submitCheckout()
+  expect(told.splice(0)).toEqual(found)
+
+  expect(await open({ newOrderNo: 'N1' }).mayTakePayment()).toBe(false)
+  expect(told.splice(0)).toEqual(found)
+
+  await open({ newOrderNo: 'N1' }).submitCheckout(online)
+  expect(told).toContainEqual(expect.stringContaining('平台单号：P1'))
+  expect(sales()).toHaveLength(1)
+})
+
+test('a pay code is no amount of cash, nor does a second Enter book any', async () => {
+  const { cashText, change, canSubmit, submitCheckout } = open()
+  cashText.value = '134567890123456789'
+  expect(change.value).toBe(0)
+  await submitCheckout()
+  expect([sales(), canSubmit.value]).toEqual([[], false])
+  cashText.value = '999999.99'
+  await submitCheckout()
+  expect(sales()).toHaveLength(1)
 })
 
 test('money taken online is not forgotten when the sale is refused', async () => {

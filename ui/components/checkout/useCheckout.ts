@@ -4,19 +4,22 @@ import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { formatAmount, roundTo } from '@/common/money'
 import { formatLocalDateTime } from '@/common/time'
-import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
+import { fail } from '@/ui/core/actions'
+import { dbGet, dbQuery } from '@/ui/core/database'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { promptPrintReceipt } from '@/ui/core/printing/receipts'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
+import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
 import { findOrderChange } from '@/ui/lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/checkout/sale'
 import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
 import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/memberLevel'
+import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
 import { loadCheckoutSettings } from './checkoutSettings'
@@ -37,6 +40,9 @@ interface Deposit {
   deposit_pay_method: string | null
 }
 
+/** Nobody hands over this much: it is a pay code, typed by a scanner too slow to be known as one. */
+const tooMuchCash = 1_000_000
+
 /**
  * One opening of the checkout. It works on the request as it was when it opened, and owns its
  * inputs, its running flag and a payment already made online.
@@ -51,6 +57,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const submitting = ref(false)
   const paid = ref<PaidOnline | null>(null)
   let committed = false
+  let paymentSent = false
   let newOrderNo = request.newOrderNo ?? generateOrderNo()
   let customerNo: string | null = null
 
@@ -66,7 +73,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
 
   const cashText = ref(String(Math.ceil(finalAmount)))
   const cashReceived = computed(() => roundTo(parseAmountInput(cashText.value)))
-  const change = computed(() => Math.max(0, roundTo(cashReceived.value - amountDue.value)) || 0)
+  const isCash = computed(() => !paid.value && payMethod.value === 'cash')
+  const change = computed(() =>
+    cashReceived.value < tooMuchCash
+      ? Math.max(0, roundTo(cashReceived.value - amountDue.value))
+      : 0,
+  )
 
   const canSubmit = computed(() => {
     if (paid.value) return true
@@ -99,16 +111,28 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     loadDepositInfo(),
   ])
 
+  const soldOrder = (): WrittenOrder => ({
+    orderNo: request.resumedOrderNo ?? newOrderNo,
+    status: 'completed',
+    lines: request.cartItems,
+    finalAmount,
+  })
+
   /** Whether the order can still be paid from here, asked before money moves outside the till. */
   async function mayTakePayment(): Promise<boolean> {
-    if (!request.resumedOrderNo) return true
-    const changed = await findOrderChange(
-      dbQuery,
-      request.resumedOrderNo,
-      request.resumedUpdatedAt ?? null,
-    ).catch((error) => `读取订单失败：${messageOf(error)}`)
-    if (changed) ElMessage.error(changed)
-    return !changed
+    const { resumedOrderNo, resumedUpdatedAt = null } = request
+    try {
+      if (resumedOrderNo) {
+        const changed = await findOrderChange(dbQuery, resumedOrderNo, resumedUpdatedAt)
+        return !changed || fail('', changed)
+      }
+      if (!(await isStoredAs(dbQuery, soldOrder()))) return true
+    } catch (error) {
+      return fail('读取订单失败：', messageOf(error))
+    }
+    // A press whose answer was lost has booked it: only what follows a sale is left to do.
+    await submitCheckout()
+    return false
   }
 
   async function drawCustomerNo(): Promise<string | null> {
@@ -188,15 +212,19 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     if (online) paid.value = online
     if (submitting.value) return
     if (committed) return void ElMessage.warning('本次结账已完成，请勿重复提交')
+    if (isCash.value && cashReceived.value >= tooMuchCash) {
+      cashText.value = ''
+      return void ElMessage.warning('实收金额须小于100万元；扫付款码请先打开「扫码盒子」')
+    }
     submitting.value = true
     try {
       await ready
-      const orderNo = request.resumedOrderNo ?? newOrderNo
+      const order = soldOrder()
+      const { orderNo } = order
       const isResume = !!request.resumedOrderNo
       if (!isResume) customerNo ??= await drawCustomerNo()
       const member = await readMember()
       const gift = await planGift(member)
-      const isCash = !paid.value && payMethod.value === 'cash'
       const statements = buildCheckoutStatements({
         ...request,
         orderNo,
@@ -211,8 +239,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         remark: [remark.value.trim(), gift?.remark].filter(Boolean).join('；'),
         paymentMethod: request.isFreeOrder ? 'free' : (paid.value?.channel ?? payMethod.value),
         amountDue: amountDue.value,
-        received: isCash ? cashReceived.value : amountDue.value,
-        change: isCash ? change.value : 0,
+        received: isCash.value ? cashReceived.value : amountDue.value,
+        change: isCash.value ? change.value : 0,
         onlinePayment: paid.value?.payment ?? null,
         deposit: appliedDeposit(),
         additionalFees: request.additionalFees ?? [],
@@ -221,11 +249,11 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         stockDeductions: await readStockDeductions(),
         stockForbid: settings.value!.stock_shortage_action === 'forbid',
       })
-      const reply = await dbTransaction(statements)
-      if (!reply.success) {
-        // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
-        if (reply.error === orderNoTaken) newOrderNo = generateOrderNo()
-        return void ElMessage.error(`结账失败：${reply.error}`)
+      const isNewPayment = !paymentSent
+      paymentSent = !!paid.value
+      if ((await storeOrderOnce(order, statements)) === 'found') {
+        ElMessage.warning('本单此前已入账，请勿重复收款')
+        if (isNewPayment) warnOfUnbookedPayment()
       }
 
       committed = true
@@ -248,6 +276,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       onDone(orderNo)
       void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label === 'true' })
     } catch (error) {
+      // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
+      if (messageOf(error) === orderNoTaken) newOrderNo = generateOrderNo()
       ElMessage.error(`结账失败：${messageOf(error)}`)
     } finally {
       submitting.value = false

@@ -64,7 +64,9 @@ export function useQrPayment(
   }
 
   function handleStatus(next: PaymentResult['status']) {
-    if (status.value !== 'pending' || next === 'pending') return
+    if (status.value !== 'pending') return
+    // Any other status leaves the code payable, so the wait goes on.
+    if (next !== 'success' && next !== 'failed' && next !== 'closed') return
     const success = next === 'success'
     status.value = next
     stop()

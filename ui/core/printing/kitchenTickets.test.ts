@@ -28,6 +28,7 @@ beforeEach(() => {
     INSERT INTO order_items (id, order_id, order_no, dish_name, price, quantity, status, kitchen_printed)
     VALUES (1, 901, 'R1', '牛肉面', 28, 1, 0, 1), (2, 901, 'R1', '鲈鱼', 68, 1, 0, 0),
       (3, 901, 'R1', '退菜', 6, 1, 2, 0)`)
+  told.length = 0
   jobs = []
   history = []
   print = () => ({ success: true })
@@ -85,6 +86,19 @@ test('what no printer took stays to be printed, and somebody is told', async () 
   db.exec(`UPDATE printers SET status = 0 WHERE type = 'kitchen'`)
   expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
   expect(history).toHaveLength(1)
+})
+
+test('nobody is alarmed by a ticket that had nothing to cook', async () => {
+  db.exec('UPDATE order_items SET kitchen_printed = 1 WHERE id = 2')
+  print = () => ({ success: false })
+  expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
+  expect(await autoPrintKitchenOrder('deleted')).toMatchObject({ printed: false })
+  expect(told).toEqual([])
+})
+
+test('two tickets of one order carry each dish once', async () => {
+  await Promise.all([autoPrintKitchenOrder('R1'), autoPrintKitchenOrder('R1')])
+  expect(jobs.flatMap((job) => job.orderData?.items)).toMatchObject([{ dish_name: '鲈鱼' }])
 })
 
 test('a notice names the table of its order', async () => {

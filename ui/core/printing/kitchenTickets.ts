@@ -77,15 +77,36 @@ export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeR
 type KitchenResult =
   { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
 
-/** Stays until somebody has seen it: without a ticket nobody cooks. */
-function missed(reason: string): KitchenResult {
-  const message = `厨房单没有打印：${reason}。请通知后厨，并检查打印机`
-  ElMessage.warning({ message, duration: 0, showClose: true })
+/** Warns, until somebody has seen it, of dishes that nobody will cook. */
+async function missed(orderNo: string, reason: string): Promise<KitchenResult> {
+  const lines = await dbQuery<PrintedLine>('SELECT * FROM order_items WHERE order_no = ?', [
+    orderNo,
+  ])
+  if (!lines.success || kitchenLines(lines.data, true).length > 0) {
+    const message = `厨房单没有打印：${reason}。请通知后厨，并检查打印机`
+    ElMessage.warning({ message, duration: 0, showClose: true })
+  }
   return { printed: false, reason }
 }
 
-/** Sends the lines that the kitchen has not received yet; they stay marked open until a copy is out. */
-export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
+const tickets = new Map<string, Promise<KitchenResult>>()
+
+/** The order's last ticket, for as long as it is printing or waits for its turn. */
+export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)
+
+/**
+ * Sends the lines that the kitchen has not received yet. They stay marked open until a copy is out,
+ * so the tickets of one order take turns.
+ */
+export function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
+  const ticket: Promise<KitchenResult> = Promise.resolve(tickets.get(orderNo))
+    .then(() => printTicket(orderNo))
+    .finally(() => tickets.get(orderNo) === ticket && tickets.delete(orderNo))
+  tickets.set(orderNo, ticket)
+  return ticket
+}
+
+async function printTicket(orderNo: string): Promise<KitchenResult> {
   try {
     const printer = await getKitchenPrinter()
     if (!printer) {
@@ -95,7 +116,7 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     const order = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
     if (!order.success || !order.data) {
       console.error('获取订单信息失败')
-      return missed('订单信息缺失')
+      return missed(orderNo, '订单信息缺失')
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
     const lines = await dbQuery<PrintedLine & { id: Id }>(
@@ -107,7 +128,7 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     )
     if (!lines.success || lines.data.length === 0) {
       console.error('获取订单明细失败')
-      return missed('订单明细缺失')
+      return missed(orderNo, '订单明细缺失')
     }
 
     const template = await getDefaultTemplate('kitchen')
@@ -133,7 +154,7 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
     if (!success) {
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
-      return missed('厨房打印机全部失败（断电/缺纸/离线）')
+      return missed(orderNo, '厨房打印机全部失败（断电/缺纸/离线）')
     }
     if (unprinted.length > 0) {
       await markKitchenPrinted(
@@ -144,6 +165,6 @@ export async function autoPrintKitchenOrder(orderNo: string): Promise<KitchenRes
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
-    return missed(messageOf(error))
+    return missed(orderNo, messageOf(error))
   }
 }

@@ -32,6 +32,8 @@ import { packCart, unpackCart } from './savedCart'
 const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }
 const line = (values: Partial<CartLine> = {}) => dishLine(dish, values)
 const cartWith = (values: Partial<CartState>): CartState => ({ ...emptyCart(), ...values })
+const manager = { deleteServed: true, give: true }
+const clerk = { deleteServed: false, give: false }
 
 describe('adding a dish', () => {
   const spicy = { selections: { 3: [31] }, finalPrice: 72, specText: '辣度: 特辣' }
@@ -123,7 +125,7 @@ describe('combos', () => {
       cartItems: [...comboLines(combo(10), [item({ quantity: 3 })], 'combo_1'), line()],
     })
     for (const quantity of [0, 2]) {
-      expect(setQuantity(cart, cart.cartItems[0], quantity, true)).toMatch(
+      expect(setQuantity(cart, cart.cartItems[0], quantity, manager)).toMatch(
         /^套餐菜品不可单独修改数量/,
       )
     }
@@ -135,17 +137,37 @@ describe('combos', () => {
 test('less of a served dish needs the right to remove it', () => {
   const served = line({ quantity: 2, serving_status: 1 })
   const cart = cartWith({ cartItems: [served] })
-  expect(setQuantity(cart, served, 1, false)).toBe('删除已上菜的菜品需要店长及以上权限')
-  expect(setQuantity(cart, served, 0.1 + 0.2, true)).toBeNull()
+  expect(setQuantity(cart, served, 1, clerk)).toBe('删除已上菜的菜品需要店长及以上权限')
+  expect(setQuantity(cart, served, 0.1 + 0.2, manager)).toBeNull()
   expect(served.quantity).toBe(0.3)
 })
+
+test('more of a gift needs the right to give, less does not', () => {
+  const gift = line({ quantity: 2, is_gift: 1, full_gift_activity_id: 1 })
+  const cart = cartWith({ cartItems: [gift] })
+  expect(setQuantity(cart, gift, 20, clerk)).toBe('您没有赠菜权限')
+  expect([setQuantity(cart, gift, 1, clerk), gift.quantity]).toEqual([null, 1])
+  expect([setQuantity(cart, gift, 3, manager), gift.quantity]).toEqual([null, 3])
+})
+
+test.each([
+  ['confirmed', [1, 2]],
+  ['pending', [3]],
+])(
+  'more of an unmarked line of a %s order gives the lines %j',
+  (resumedOrderStatus, quantities) => {
+    const cart = cartWith({ resumedOrderStatus, cartItems: [line({ order_item_id: 5 })] })
+    setQuantity(cart, cart.cartItems[0], 3, clerk)
+    expect(cart.cartItems.map(({ quantity }) => quantity)).toEqual(quantities)
+  },
+)
 
 test('more of a dish that the kitchen has is a new line, a new weight is not', () => {
   const printed = { order_item_id: 5, kitchen_printed: 1, serving_status: 0, discount_rate: 9 }
   const cart = cartWith({ cartItems: [line(printed), line({ ...printed, is_weight: 1 })] })
   const [noodles, fish] = cart.cartItems
-  for (let tap = 0; tap < 2; tap++) setQuantity(cart, noodles, noodles.quantity + 1, false)
-  setQuantity(cart, fish, 1.2, false)
+  for (let tap = 0; tap < 2; tap++) setQuantity(cart, noodles, noodles.quantity + 1, clerk)
+  setQuantity(cart, fish, 1.2, clerk)
   expect(cart.cartItems).toEqual([
     line(printed),
     line({ ...printed, is_weight: 1, quantity: 1.2 }),
@@ -183,6 +205,16 @@ describe('members', () => {
     const cart = cartWith(state)
     expect(applyMember(cart, member)).toBe(notice)
     expect(cart.discountRate).toBe(rate)
+  })
+
+  test('the next order has the member’s rate again, which still goes with the member', () => {
+    const cart = cartWith({ cartItems: [line()], discountRate: 5, currentMember: gold })
+    resetCart(cart)
+    for (const next of [unpackCart(packCart(cart))!, cart]) {
+      expect(next.discountRate).toBe(8.8)
+      clearMember(next)
+      expect(next.discountRate).toBe(10)
+    }
   })
 
   test('leaving takes the member’s rate and coupon along, not a rate set by hand', () => {

@@ -88,6 +88,7 @@ export function addTempDish(
 }
 
 export const needsServedRight = '删除已上菜的菜品需要店长及以上权限'
+export const needsGiftRight = '您没有赠菜权限'
 
 /** The kitchen would never hear of more on a line that it has, so that becomes a line of its own. */
 function orderMore(cart: CartState, line: CartLine, quantity: number) {
@@ -100,19 +101,25 @@ function orderMore(cart: CartState, line: CartLine, quantity: number) {
   else cart.cartItems.push({ ...asNewLine(line), quantity })
 }
 
-/** Sets a line's quantity, or says why not. Less of a served dish is as grave as removing it. */
+/**
+ * Sets a line's quantity, or says why not. Less of a served dish is as grave as removing it, and
+ * more of a gift as giving one.
+ */
 export function setQuantity(
   cart: CartState,
   line: CartLine,
   quantity: number,
-  mayDeleteServed: boolean,
+  may: { deleteServed: boolean; give: boolean },
 ): string | null {
   if (line.combo_group_id) return '套餐菜品不可单独修改数量，如需调整请整组移除后重新加点'
   if (!(quantity > 0)) return null
-  if (line.serving_status === 1 && quantity < line.quantity && !mayDeleteServed) {
+  if (line.serving_status === 1 && quantity < line.quantity && !may.deleteServed) {
     return needsServedRight
   }
-  const isUnderWay = !!line.kitchen_printed || line.serving_status === 1
+  if (line.is_gift && quantity > line.quantity && !may.give) return needsGiftRight
+  // The ticket of a placed order may still be printing, and mark its lines later.
+  const isPlaced = line.order_item_id != null && cart.resumedOrderStatus === 'confirmed'
+  const isUnderWay = isPlaced || !!line.kitchen_printed || line.serving_status === 1
   // A new weight is no second portion.
   if (isUnderWay && !line.is_weight && quantity > line.quantity) {
     orderMore(cart, line, quantity - line.quantity)
@@ -146,24 +153,31 @@ export function clearMember(cart: CartState) {
   }
 }
 
+/** Tenths; 10 for a member without a discount, and for none. */
+export function memberRate(member: CartMember | null): number {
+  if (member?.isBirthdayMonth) return birthdayRate
+  const discount = Number(member?.discount)
+  return discount > 0 && discount < 1 ? Math.round(discount * 100) / 10 : 10
+}
+
+function takeMemberRate(cart: CartState) {
+  cart.discountRate = memberRate(cart.currentMember)
+  cart.memberDiscountApplied = cart.discountRate !== 10
+}
+
 /** Puts a member on the order with the discount that is due, and says what happened. */
 export function applyMember(cart: CartState, member: CartMember): string {
   clearMember(cart)
   cart.currentMember = member
-  if (member.isBirthdayMonth) {
-    cart.discountRate = birthdayRate
-    cart.memberDiscountApplied = true
-    return '祝您生日快乐！'
-  }
-  const discount = Number(member.discount)
-  if (!(discount > 0 && discount < 1)) return `已选择会员: ${member.name}`
-  const rate = Math.round(discount * 100) / 10
-  if (cart.discountRate !== 10) {
+  const rate = memberRate(member)
+  if (rate === 10) return `已选择会员: ${member.name}`
+  if (cart.discountRate !== 10 && !member.isBirthdayMonth) {
     return `已选择会员: ${member.name}（等级 ${rate} 折未覆盖当前手工折扣）`
   }
-  cart.discountRate = rate
-  cart.memberDiscountApplied = true
-  return `已选择会员: ${member.name}（${member.level_name || '会员'} ${rate}折）`
+  takeMemberRate(cart)
+  return member.isBirthdayMonth
+    ? '祝您生日快乐！'
+    : `已选择会员: ${member.name}（${member.level_name || '会员'} ${rate}折）`
 }
 
 /** An order at a table is eaten there, which decides its fees. */
@@ -180,10 +194,11 @@ export function switchOrderMode(cart: CartState, mode: OrderMode): string {
   return mode === 'dine_in' ? '已切换为堂食模式' : '已切换为外带模式'
 }
 
-/** Empties the cart for the next order; table, member, guests and mode stay. */
+/** Empties the cart for the next order; table, guests, mode and the member with its rate stay. */
 export function resetCart(cart: CartState) {
   const { currentTable, currentMember, guestCount, orderMode } = cart
   Object.assign(cart, emptyCart(), { currentTable, currentMember, guestCount, orderMode })
+  takeMemberRate(cart)
 }
 
 /**

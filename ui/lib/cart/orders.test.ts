@@ -68,7 +68,7 @@ const resumed: ResumedOrder = {
   guestCount: 2,
   discountRate: 10,
   wipeZero: 0,
-  items: [dishLine(noodles, { order_item_id: 2, serving_status: 1, kitchen_printed: 1 })],
+  items: [dishLine(noodles, { order_item_id: 2, serving_status: 0, kitchen_printed: 0 })],
 }
 
 describe('a new order', () => {
@@ -137,11 +137,12 @@ describe('an order taken back', () => {
     expect(cart.orderMode).toBe('takeout')
   })
 
-  it('is placed anew with its returned line and its marks, and leaves a table it moved from', () => {
+  it('is placed anew with its returned line and the marks made meanwhile, and leaves a table it moved from', () => {
     const cart = cartOf({ isFreeOrder: true, discountRate: 5 })
     resumeOrder(cart, resumed)
     expect(cart).toMatchObject({ isFreeOrder: false, discountRate: 10, orderMode: 'dine_in' })
 
+    db.exec('UPDATE order_items SET serving_status = 1, kitchen_printed = 1 WHERE id = 2')
     cart.currentTable = { id: 4, number: '4' }
     run(placeOrderStatements(store(cart)))
     expect(

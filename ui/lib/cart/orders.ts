@@ -3,11 +3,10 @@ import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { orderDiscountFen } from '@/ui/lib/orders/orderAmounts'
 import {
-  deleteLiveLines,
-  insertOrderLine,
   takenMessage,
   toStoredRate,
   writeOrderFees,
+  writeOrderLines,
 } from '@/ui/lib/orders/orderRows'
 import {
   insertInto,
@@ -100,7 +99,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
   const price = priceToStore(cart, order.rules)
   const columns = orderColumns(order, price, status)
   const linesAndFees = [
-    ...cart.cartItems.map((line) => insertOrderLine(orderNo, line)),
+    ...writeOrderLines(orderNo, cart.cartItems),
     ...writeOrderFees(orderNo, cart.cartItems, price.additionalFees),
   ]
   if (!cart.resumedOrderNo) {
@@ -121,7 +120,6 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
       minChanges: 1,
       errorMessage: changedMessage,
     },
-    deleteLiveLines(orderNo),
     ...linesAndFees,
   ]
 }
@@ -162,16 +160,6 @@ export const deleteHeldOrderStatements = (orderNo: string): GuardedStatement[] =
     { sql: `order_no = ? AND status = 'pending'`, params: [orderNo] },
     '订单已下单或已在其他窗口被处理',
   )
-
-/** What the kitchen is told when an order that it knows is cleared. */
-export const clearedOrderNotice = (cart: CartState) => ({
-  title: '删单通知',
-  lines: [
-    `桌台 ${cart.currentTable?.number ?? '外带'} 的订单已清空取消`,
-    `订单号：${cart.resumedOrderNo}`,
-    '如有已打印的厨房单请作废',
-  ],
-})
 
 /** Binds the cart to an open order. What belonged to the guest before goes. */
 export function resumeOrder(cart: CartState, order: ResumedOrder): void {

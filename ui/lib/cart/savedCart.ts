@@ -1,4 +1,5 @@
 import { emptyCart, type CartState } from './cart'
+import { memberRate } from './cartOperations'
 
 const savedFields = [
   'cartItems',
@@ -33,10 +34,16 @@ export function unpackCart(text: string, now = Date.now()): CartState | null {
     const saved = JSON.parse(text)
     if (!Array.isArray(saved.cartItems) || !(now - saved.timestamp <= oneDay)) return null
     const present = savedFields.filter((field) => saved[field] != null)
-    return {
+    const cart: CartState = {
       ...emptyCart(),
       ...Object.fromEntries(present.map((field) => [field, saved[field]])),
     }
+    // Left over from the last order, the member's rate must go with the member, not to a stranger.
+    cart.memberDiscountApplied =
+      !cart.cartItems.length &&
+      cart.discountRate < 10 &&
+      cart.discountRate === memberRate(cart.currentMember)
+    return cart
   } catch {
     return null
   }

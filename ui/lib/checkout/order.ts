@@ -1,6 +1,6 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { deleteLiveLines, takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
+import { takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
 import { readRow } from '@/ui/lib/read'
 import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '@/ui/lib/sql'
 import { presentMember, type Sale } from './sale'
@@ -68,7 +68,6 @@ function completeOrder(sale: Sale): GuardedStatement[] {
       minChanges: 1,
       errorMessage: takenMessage,
     },
-    deleteLiveLines(orderNo),
   ]
 }
 

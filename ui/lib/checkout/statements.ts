@@ -1,6 +1,6 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { insertOrderLine, writeOrderFees } from '@/ui/lib/orders/orderRows'
+import { writeOrderFees, writeOrderLines } from '@/ui/lib/orders/orderRows'
 import { insertInto } from '@/ui/lib/sql'
 import { releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import { couponStatements, fullGiftStatements } from './gifts'
@@ -34,7 +34,7 @@ const activityStatements = (sale: Sale): GuardedStatement[] =>
 export const buildCheckoutStatements = (sale: Sale): GuardedStatement[] => [
   ...orderStatements(sale),
   ...paymentStatements(sale),
-  ...sale.cartItems.map((line) => insertOrderLine(sale.orderNo, line, served)),
+  ...writeOrderLines(sale.orderNo, sale.cartItems, served),
   releaseTableOfOrder(sale.orderNo),
   ...memberStatements(sale),
   ...pointsStatements(sale),

@@ -1,6 +1,7 @@
-import { roundTo, toYuan } from '@/common/money'
-import type { GuardedStatement } from '@/common/sql'
-import { insertInto, isLiveLineSql, orderIdOf } from '@/ui/lib/sql'
+import { roundTo, toFen, toYuan } from '@/common/money'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { readRow, readRows } from '@/ui/lib/read'
+import { insertInto, isLiveLineSql, orderIdOf, updateRows } from '@/ui/lib/sql'
 import type { CartLine } from './cartLine'
 import { buildFeeUpsertSqls, type FeeRecord } from './fees'
 import { lineSubtotalFen } from './orderAmounts'
@@ -11,6 +12,14 @@ export const takenMessage = '该订单已在其他窗口被取用或修改，请
 export const toStoredRate = (rateInTenths: number): number => roundTo(rateInTenths / 10, 3)
 export const toTenths = (storedRate: number | null | undefined): number =>
   roundTo((Number(storedRate) || 1) * 10)
+
+/** What can be changed on a line while it lies in a cart. */
+const editedColumns = ({ price, quantity, discount_rate, is_gift }: CartLine) => ({
+  quantity,
+  discount_rate: discount_rate ?? 10,
+  subtotal: toYuan(lineSubtotalFen({ price, quantity })),
+  is_gift: Number(!!is_gift),
+})
 
 /** Writes a cart line as a line of the order with this number, whose row must exist by then. */
 export const insertOrderLine = (
@@ -27,10 +36,7 @@ export const insertOrderLine = (
     spec_selections: line.spec_selections || null,
     category_id: line.category_id ?? null,
     price: roundTo(line.price),
-    quantity: line.quantity,
-    discount_rate: line.discount_rate ?? 10,
-    subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity: line.quantity })),
-    is_gift: Number(!!line.is_gift),
+    ...editedColumns(line),
     is_temp: Number(!!line.is_temp),
     remark: line.remark || null,
     combo_id: line.combo_id ?? null,
@@ -42,11 +48,72 @@ export const insertOrderLine = (
     kitchen_printed: line.kitchen_printed ?? 0,
   })
 
-/** Returned lines stay with the order; the others make room for the cart's. */
-export const deleteLiveLines = (orderNo: string): GuardedStatement => ({
-  sql: `DELETE FROM order_items WHERE order_no = ? AND ${isLiveLineSql}`,
-  params: [orderNo],
-})
+/**
+ * Makes the cart's lines those of the order; returned ones stay. A stored line keeps its row, and
+ * with it the marks that the kitchen ticket and the waiters have set since it was read, or will set.
+ */
+export function writeOrderLines(
+  orderNo: string,
+  lines: CartLine[],
+  servingStatus?: number,
+): GuardedStatement[] {
+  const kept = lines.flatMap((line) => line.order_item_id ?? [])
+  const ofOrder = `order_no = ? AND ${isLiveLineSql}`
+  const served = servingStatus === undefined ? null : { serving_status: servingStatus }
+  const write = (line: CartLine): GuardedStatement =>
+    line.order_item_id == null
+      ? insertOrderLine(orderNo, line, servingStatus)
+      : {
+          ...updateRows(
+            'order_items',
+            { ...editedColumns(line), ...served },
+            { sql: `${ofOrder} AND id = ?`, params: [orderNo, line.order_item_id] },
+          ),
+          minChanges: 1,
+          errorMessage: takenMessage,
+        }
+  return [
+    {
+      sql: `DELETE FROM order_items WHERE ${ofOrder} AND id NOT IN (${kept.map(() => '?').join(', ')})`,
+      params: [orderNo, ...kept],
+    },
+    ...lines.map(write),
+  ]
+}
+
+/** What one press of a button is to leave in the books. */
+export interface WrittenOrder {
+  orderNo: string
+  status: string
+  lines: CartLine[]
+  finalAmount: number
+}
+
+type LineFace = Pick<CartLine, 'id' | 'name' | 'spec_text' | 'price' | 'quantity' | 'is_gift'>
+
+const describeLines = (lines: LineFace[]) =>
+  lines
+    .map(({ id, name, spec_text, price, quantity, is_gift }) =>
+      JSON.stringify([String(id), name, spec_text || '', toFen(price), quantity, !!is_gift]),
+    )
+    .sort()
+    .join()
+
+export async function isStoredAs(query: QueryRows, order: WrittenOrder): Promise<boolean> {
+  const stored = await readRow<{ final_amount: number }>(
+    query,
+    'SELECT final_amount FROM orders WHERE order_no = ? AND status = ?',
+    [order.orderNo, order.status],
+  )
+  if (!stored || toFen(stored.final_amount) !== toFen(order.finalAmount)) return false
+  const lines = await readRows<LineFace>(
+    query,
+    `SELECT dish_id AS id, dish_name AS name, spec_name AS spec_text, price, quantity, is_gift
+     FROM order_items WHERE order_no = ? AND ${isLiveLineSql}`,
+    [order.orderNo],
+  )
+  return describeLines(lines) === describeLines(order.lines)
+}
 
 /** Writes the fees charged with the lines. A combo is charged without any, so none may stay. */
 export function writeOrderFees(

@@ -15,9 +15,10 @@ vi.mock('element-plus', () => {
 })
 const print = vi.hoisted(() => vi.fn())
 vi.mock('@/ui/core/printing/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
+const may = vi.hoisted(() => ({ giveFree: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
   canDeleteServedDish: () => true,
-  canFreeOrder: () => true,
+  canFreeOrder: () => may.giveFree,
   hasPermission: () => true,
 }))
 
@@ -65,6 +66,7 @@ beforeEach(() => {
     VALUES (901, '满百减五', 'cash', 5, 100);
     INSERT INTO member_coupons (member_id, coupon_id) VALUES (901, 901)`)
   told.length = 0
+  may.giveFree = true
 })
 
 test('fees, gift and coupon follow the dishes', async () => {
@@ -169,6 +171,32 @@ test('an order from outside carries no fees on top of its price until it is edit
   cart.wipeZeroAmount = 1
   await settle()
   expect(price.value.finalAmount).toBe(73.8)
+})
+
+test('a free order ends with its last line, and with the right of whoever comes next', async () => {
+  const { cart, ...cashier } = await openPage()
+  async function giveFree() {
+    may.giveFree = true
+    cashier.addDishToCart({ dish: fish })
+    await cashier.toggleFreeOrder()
+    await settle()
+    may.giveFree = false
+    expect(cart.isFreeOrder).toBe(true)
+  }
+  await giveFree()
+  await cashier.removeCartLine(0)
+  await settle()
+  expect(cart.isFreeOrder).toBe(false)
+
+  await giveFree()
+  await cashier.toggleFreeOrder()
+  expect(cart.isFreeOrder).toBe(false)
+
+  await giveFree()
+  may.giveFree = true
+  expect((await openPage()).cart.isFreeOrder).toBe(true)
+  may.giveFree = false
+  expect((await openPage()).cart.isFreeOrder).toBe(false)
 })
 
 test('the cart outlives the page', async () => {

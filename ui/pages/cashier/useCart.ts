@@ -69,7 +69,7 @@ export function useCart(onEdited: () => void = () => {}) {
   watch(
     () => cart.cartItems.length > 0,
     (hasLines) => {
-      if (!hasLines) return
+      if (!hasLines) return void (cart.isFreeOrder = false)
       cart.newOrderNo ??= generateOrderNo()
       // Another window or head office may have changed them since the last order.
       void reloadFees()
@@ -122,7 +122,6 @@ export function useCart(onEdited: () => void = () => {}) {
     await rulesKnown()
     await nextTick()
     await giftFollowed
-    cart.newOrderNo ??= generateOrderNo()
   }
 
   function addDishToCart({ dish, specData }: { dish: Dish; specData?: SpecData }) {
@@ -153,7 +152,10 @@ export function useCart(onEdited: () => void = () => {}) {
 
   function setLineQuantity(index: number, quantity: number) {
     const line = cart.cartItems[index]
-    const refusal = operations.setQuantity(cart, line, quantity, canDeleteServedDish())
+    const refusal = operations.setQuantity(cart, line, quantity, {
+      deleteServed: canDeleteServedDish(),
+      give: hasPermission('gift_dish'),
+    })
     if (refusal) ElMessage.warning(refusal)
     else onEdited()
   }
@@ -185,7 +187,7 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   function toggleLineGift(index: number) {
-    if (!hasPermission('gift_dish')) return void ElMessage.error('您没有赠菜权限')
+    if (!hasPermission('gift_dish')) return void ElMessage.error(operations.needsGiftRight)
     const line = cart.cartItems[index]
     line.is_gift = line.is_gift ? 0 : 1
     ElMessage.success(`${line.name} ${line.is_gift ? '已标记为赠送' : '已取消赠送'}`)
@@ -199,11 +201,11 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   async function toggleFreeOrder() {
-    if (!canFreeOrder()) return void ElMessage.error('您没有免单权限')
     if (cart.isFreeOrder) {
       cart.isFreeOrder = false
       return void ElMessage.success('已取消免单')
     }
+    if (!canFreeOrder()) return void ElMessage.error('您没有免单权限')
     const amount = formatAmount(price.value.originalAmount)
     const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
     if (!(await confirmAction(question, { title: '免单确认' }))) return
@@ -253,6 +255,10 @@ export function useCart(onEdited: () => void = () => {}) {
     if (text === null) return
     const saved = unpackCart(text)
     if (!saved) return localStorage.removeItem(storageKey)
+    if (saved.isFreeOrder && !canFreeOrder()) {
+      saved.isFreeOrder = false
+      ElMessage.warning('您没有免单权限，已取消免单')
+    }
     Object.assign(cart, saved)
     Object.assign(history, newHistory(saved.cartItems))
     onEdited()

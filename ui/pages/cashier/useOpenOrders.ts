@@ -1,28 +1,28 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
 import { messageOf } from '@/common/error'
-import type { GuardedStatement } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
-import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { autoPrintKitchenOrder, printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
+import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
-import { needsServedRight } from '@/ui/lib/cart/cartOperations'
+import { storeOrderOnce } from '@/ui/core/storeOrder'
+import { clearMember, needsServedRight } from '@/ui/lib/cart/cartOperations'
 import {
-  clearedOrderNotice,
   clearedTooLateMessage,
   clearOrderStatements,
   findMissingChoice,
   holdOrderStatements,
   placeOrderStatements,
   postponedReductionNotice,
-  type StoredCart,
+  priceToStore,
 } from '@/ui/lib/cart/orders'
 import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { orderNoTaken } from '@/ui/lib/plainReason'
+import { deleteOpenOrder } from './deleteOpenOrder'
 import type { useCart } from './useCart'
 
 /** Turns the cart into stored orders that are paid later, and lets go of them again. */
@@ -32,6 +32,8 @@ export function useOpenOrders(
 ) {
   /** Two taps, or a tap and a key, must not store the cart twice, nor under an open question. */
   const busy = ref(false)
+  /** The cart is on its way into the books or out of them, and takes no edit. */
+  const isStoring = ref(false)
 
   async function exclusively(failure: string, action: () => Promise<unknown>) {
     if (busy.value) return
@@ -42,19 +44,27 @@ export function useOpenOrders(
       ElMessage.error(`${failure}${messageOf(error)}`)
     } finally {
       busy.value = false
+      isStoring.value = false
     }
   }
 
-  async function store(failure: string, statements: (order: StoredCart) => GuardedStatement[]) {
+  async function store(status: 'confirmed' | 'pending'): Promise<string> {
+    isStoring.value = true
     await settled()
-    const orderNo = cart.resumedOrderNo ?? cart.newOrderNo ?? generateOrderNo()
-    const now = formatLocalDateTime(new Date())
-    const reply = await dbTransaction(
-      statements({ cart, rules: rules.value, orderNo, now, operatorId: getCurrentOperatorId() }),
-    )
-    if (!reply.success) {
-      if (reply.error === orderNoTaken) cart.newOrderNo = generateOrderNo()
-      return void ElMessage.error(`${failure}${reply.error}`)
+    const orderNo = cart.resumedOrderNo ?? (cart.newOrderNo ??= generateOrderNo())
+    const { finalAmount } = priceToStore(cart, rules.value)
+    const statements = (status === 'confirmed' ? placeOrderStatements : holdOrderStatements)({
+      cart,
+      rules: rules.value,
+      orderNo,
+      now: formatLocalDateTime(new Date()),
+      operatorId: getCurrentOperatorId(),
+    })
+    try {
+      await storeOrderOnce({ orderNo, status, lines: cart.cartItems, finalAmount }, statements)
+    } catch (error) {
+      if (messageOf(error) === orderNoTaken) cart.newOrderNo = generateOrderNo()
+      throw error
     }
     const notice = postponedReductionNotice(cart)
     if (notice) ElMessage.warning(notice)
@@ -66,8 +76,7 @@ export function useOpenOrders(
       const missing = findMissingChoice(cart)
       if (missing) return void ElMessage.warning(missing)
       if (cart.resumedOrderStatus === 'confirmed') return
-      const orderNo = await store('下单失败：', placeOrderStatements)
-      if (!orderNo) return
+      const orderNo = await store('confirmed')
       ElMessage.success(`下单成功！订单号：${orderNo}`)
       if (cart.currentTable) window.mensaro.table.notifyChanged()
       void autoPrintKitchenOrder(orderNo)
@@ -77,7 +86,7 @@ export function useOpenOrders(
   const holdOrder = () =>
     exclusively('挂单失败：', async () => {
       if (!cart.cartItems.length) return void ElMessage.warning('点菜单为空')
-      if (!(await store('挂单失败：', holdOrderStatements))) return
+      await store('pending')
       ElMessage.success('挂单成功')
       resetCart()
     })
@@ -85,7 +94,7 @@ export function useOpenOrders(
   function leaveOrder() {
     resetCart()
     cart.currentTable = null
-    cart.currentMember = null
+    clearMember(cart)
   }
 
   const clearCart = () =>
@@ -97,15 +106,16 @@ export function useOpenOrders(
       }
       const question = '当前订单已下单/挂单，清空将取消该订单。是否继续？'
       if (!(await confirmAction(question, { title: '确认清空' }))) return
-      const reply = await dbTransaction(clearOrderStatements(orderNo, cart))
-      if (reply.success) {
-        window.mensaro.table.notifyChanged()
-        if (cart.resumedOrderStatus === 'confirmed')
-          void printKitchenNotice(clearedOrderNotice(cart))
-      } else {
-        ElMessage.error(`清空失败：${reply.error}`)
+      isStoring.value = true
+      try {
+        await deleteOpenOrder(
+          { orderNo, status: cart.resumedOrderStatus, tableNumber: cart.currentTable?.number },
+          clearOrderStatements(orderNo, cart),
+        )
+      } catch (error) {
         // Closed or changed elsewhere: the order stays, and a cart bound to it could never be left.
-        if (reply.error !== clearedTooLateMessage) return
+        if (messageOf(error) === clearedTooLateMessage) leaveOrder()
+        throw error
       }
       leaveOrder()
     })
@@ -127,5 +137,14 @@ export function useOpenOrders(
       onEdited()
     })
 
-  return { busy, exclusively, placeOrder, holdOrder, clearCart, leaveOrder, reuseLastOrder }
+  return {
+    busy,
+    isStoring,
+    exclusively,
+    placeOrder,
+    holdOrder,
+    clearCart,
+    leaveOrder,
+    reuseLastOrder,
+  }
 }

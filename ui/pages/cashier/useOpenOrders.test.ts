@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, type EffectScope } from 'vue'
+import type { GuardedStatement } from '@/common/sql'
+import type { Connection } from '@/host/db/connection'
+import type { PrintJob } from '@/host/services/printing/printJob'
+import { openPageBridge } from '@/testing/pageBridge'
+import { dbQuery } from '@/ui/core/database'
+import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
+import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import { useCart } from './useCart'
+import { useOpenOrders } from './useOpenOrders'
+
+const told = vi.hoisted(() => [] as string[])
+vi.mock('element-plus', () => {
+  const tell = (text: string) => void told.push(text)
+  return {
+    ElMessage: { success: tell, info: tell, warning: tell, error: tell },
+    ElMessageBox: { confirm: async () => 'confirm' },
+  }
+})
+
+let db: Connection
+let page: EffectScope
+let cashier: ReturnType<typeof useCart>
+let orders: ReturnType<typeof useOpenOrders>
+/** The dishes of each ticket and the title of each notice, as they were sent. */
+let kitchen: string[]
+let letPrint: () => void
+
+const order = (name: string) => cashier.addTempDish({ name, price: 10, quantity: 1, remark: '' })
+const stored = () =>
+  db.prepare('SELECT id, order_no FROM orders').all<{ id: number; order_no: string }>()
+const takeBack = async () =>
+  cashier.applyResumedOrder((await readResumedOrder(dbQuery, stored()[0].id))!)
+
+beforeEach(() => {
+  for (const name of ['debug', 'error'] as const)
+    vi.spyOn(console, name).mockImplementation(() => {})
+  db = openPageBridge()
+  db.exec(`INSERT INTO printers (name, type, status) VALUES ('厨房', 'kitchen', 1)`)
+  kitchen = []
+  told.length = 0
+  const printed = new Promise<void>((resolve) => (letPrint = resolve))
+  Object.assign(window.mensaro, {
+    table: { notifyChanged() {} },
+    print: {
+      addHistory: async () => ({ success: false }),
+      async dispatch({ notice, orderData }: PrintJob) {
+        kitchen.push(notice?.title ?? orderData!.items!.map((item) => item.dish_name).join())
+        await printed
+        return { success: true }
+      },
+    },
+  })
+  page = effectScope()
+  cashier = page.run(() => useCart())!
+  orders = useOpenOrders(cashier, () => {})
+})
+afterEach(() => {
+  letPrint()
+  page.stop()
+})
+
+async function placeAndTakeBack() {
+  order('鱼')
+  await orders.placeOrder()
+  await vi.waitUntil(() => kitchen.length)
+  await takeBack()
+  return stored()[0].order_no
+}
+
+test.each(['before', 'after'])(
+  'a dish whose ticket comes out %s the cart is stored again is cooked once',
+  async (when) => {
+    const orderNo = await placeAndTakeBack()
+    if (when === 'before') await Promise.all([letPrint(), ticketUnderWay(orderNo)])
+    order('汤')
+    await orders.holdOrder()
+    await Promise.all([autoPrintKitchenOrder(orderNo), letPrint()])
+    expect(kitchen).toEqual(['鱼', '汤'])
+  },
+)
+
+test.each(['is out', 'still prints'])(
+  'an order that was placed, held and cleared is called off when its ticket %s',
+  async (ticket) => {
+    const orderNo = await placeAndTakeBack()
+    await orders.holdOrder()
+    await takeBack()
+    if (ticket === 'is out') await Promise.all([letPrint(), ticketUnderWay(orderNo)])
+    await orders.clearCart()
+    letPrint()
+    await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知']))
+  },
+)
+
+test('the kitchen hears nothing of an order that was only held', async () => {
+  order('鱼')
+  await orders.holdOrder()
+  await takeBack()
+  await orders.clearCart()
+  order('汤')
+  await orders.placeOrder()
+  await vi.waitFor(() => expect(kitchen).toEqual(['汤']))
+})
+
+test('an order whose answer was lost is placed by the next press, once', async () => {
+  const { transaction } = window.mensaro.db
+  vi.spyOn(window.mensaro.db, 'transaction').mockImplementationOnce(async (list) => {
+    await transaction(list as GuardedStatement[])
+    throw new Error('与主程序的连接已中断')
+  })
+  order('鱼')
+  for (let press = 0; press < 3; press++) await orders.placeOrder()
+  expect(stored()).toHaveLength(1)
+  expect(told).toEqual([
+    '下单失败：与主程序的连接已中断',
+    `下单成功！订单号：${stored()[0].order_no}`,
+    '点菜单为空',
+  ])
+  await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))
+})
