@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/application'
 import { addStaff, signInAs } from '@/testing/staff'
 
@@ -144,4 +144,49 @@ test('an order taken back outlives a restart, and gives way to a change from ano
   expect(await query('SELECT status, final_amount FROM orders')).toEqual([
     { status: 'completed', final_amount: 28 },
   ])
+})
+
+test('an order is paid as it was placed, and says what it is while it lies in the cart', async () => {
+  const { keyboard } = app.page
+  await run(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
+             VALUES ('服务费', 'percentage', 10, 'all'), ('茶位费', 'per_guest', 2, 'dine_in')`)
+  onTestFinished(() => run('DELETE FROM additional_fee_configs'))
+  await run(`INSERT INTO tables (id, number, capacity) VALUES (901, 'A01', 4)`)
+  await press('牛肉面', '.card')
+  await app.page.locator('input[aria-label="数量"]').click()
+  await keyboard.type('5')
+  await keyboard.press('F12')
+  await says('下单成功')
+  const [{ order_no, final_amount }] = await query('SELECT * FROM orders')
+  expect(final_amount).toBe(154)
+
+  // More guests than seats, as after merging two tables.
+  await run(`UPDATE orders SET table_id = 901, guest_count = 8`)
+  await run('DELETE FROM order_additional_fees')
+  await keyboard.press('F5')
+  await press('取单', '.el-table__row')
+  await uncovered()
+  await due('170.00')
+
+  await press('删除', '.ordered')
+  await says('点菜单为空')
+  await says(`正在修改订单 ${order_no}`)
+  await press('清空', '.ordered')
+  await press('确定', '.el-message-box__btns')
+  await app.page.waitForSelector('.bound', { hidden: true })
+  expect(await query('SELECT id FROM orders')).toEqual([])
+})
+
+test('a dish tapped while the cart is being stored goes into the next one', async () => {
+  await press('牛肉面', '.card')
+  await due('28.00')
+  await app.page.evaluate(async () => {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F4', bubbles: true }))
+    // Long enough for all that needs no answer of the host, and too short for any answer.
+    for (let turn = 0; turn < 100; turn++) await Promise.resolve()
+    document.querySelectorAll<HTMLElement>('.card')[1].click()
+  })
+  await says('挂单成功')
+  await due('6.00')
+  expect(await query('SELECT dish_name FROM order_items')).toEqual([{ dish_name: '牛肉面' }])
 })
