@@ -8,6 +8,7 @@ import { initDatabase } from '@/host/services/payment/tables'
 import { isProtected } from '@/shell/protect'
 import { openTestStore } from '@/testing/database'
 import { startFakeRelay, type FakeRelay, type RelayFault } from '@/testing/fakeRelay'
+import { fakeTimersOnly, until } from '@/testing/timers'
 import { paymentHandlers } from './payment'
 
 vi.mock('@/host/bridge/server', () => ({ sendToAll: vi.fn() }))
@@ -110,15 +111,9 @@ describe('the configuration', () => {
 
 describe('a QR order', () => {
   const announced = () => vi.mocked(sendToAll).mock.calls.map(([, result]) => result)
-  const useFakeTimers = () =>
-    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout'] })
-  /** Waits for the network without moving the faked timers. */
-  const until = async (happened: () => unknown) => {
-    while (!happened()) await new Promise(setImmediate)
-  }
 
   test('is recorded, and polled through failures until it is paid', async () => {
-    useFakeTimers()
+    fakeTimersOnly()
     expect(await createOrder({ ...qrOrder, localOrderId: '9007199254740993' })).toMatchObject({
       success: true,
       data: { orderNo: 'P1', qrcodeUrl: 'https://pay.invalid/P1' },
@@ -149,7 +144,7 @@ describe('a QR order', () => {
   })
 
   test('that is closed is announced by its poller, and keeps that first final status', async () => {
-    useFakeTimers()
+    fakeTimersOnly()
     await createOrder(qrOrder)
     await until(() => sent('query').length)
     expect(await closeOrder('P1')).toEqual({ success: true, message: '订单已关闭' })
@@ -164,7 +159,7 @@ describe('a QR order', () => {
   })
 
   test('is polled for five minutes, also over a store that a restore has closed', async () => {
-    useFakeTimers()
+    fakeTimersOnly()
     await createOrder(qrOrder)
     db.close()
     await vi.advanceTimersByTimeAsync(299_999)

@@ -3,6 +3,7 @@ import { messageOf } from '@/common/error'
 import { isRecord, readRecord } from '@/common/json'
 import type { PaymentResult } from '@/host/bridge/events'
 import { sendToAll } from '@/host/bridge/server'
+import { refuseBeyondLoopback } from '@/host/utils/loopback'
 import { enabledAccount } from './config'
 import { recordResult, tryToRecord } from './records'
 import { socketAddress } from './relay'
@@ -121,7 +122,9 @@ export function connectWebSocket(): { success: boolean; message: string } {
   if (isOpen()) return { success: true, message: '已连接' }
   if (wsConnection?.readyState !== WebSocket.CONNECTING) {
     try {
-      wsConnection = new WebSocket(socketAddress(account), { handshakeTimeout: HANDSHAKE_WITHIN })
+      const address = socketAddress(account)
+      refuseBeyondLoopback(address.hostname)
+      wsConnection = new WebSocket(address, { handshakeTimeout: HANDSHAKE_WITHIN })
     } catch (error) {
       return { success: false, message: messageOf(error) }
     }
