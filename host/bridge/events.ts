@@ -12,7 +12,7 @@ export type PaymentChannel = 'wechat' | 'alipay'
 export interface PaymentResult {
   orderNo: string
   outTradeNo?: string
-  status: 'pending' | 'success' | 'failed' | 'closed'
+  status: 'pending' | 'success' | 'failed' | 'closed' | 'refunded' | 'not_exist'
   tradeNo?: string
   payTime?: string
   amount?: number

@@ -102,14 +102,28 @@ test('a payment that is polled, pushed and confirmed counts once', async () => {
   const { status, reportPaid } = await showCode()
   gateway.set('P1', 'success')
   gateway.push({ orderNo: 'P9', status: 'success' })
+  await wait(0)
   expect(status.value).toBe('pending')
   gateway.push({ orderNo: 'P1', status: 'success' })
+  await wait(0)
   expect([status.value, paid]).toEqual(['success', []])
   reportPaid()
   await wait(5)
   const { outTradeNo } = gateway.orders.get('P1')!
   const payment = { outTradeNo, platformOrderNo: 'P1' }
   expect(paid).toEqual([{ channel: 'wechat', amount: 58, payment }])
+})
+
+test.each<[Status, Status]>([
+  ['success', 'pending'],
+  ['closed', 'pending'],
+  ['pending', 'success'],
+])('pushed as %s, a payment is what the query says: %s', async (pushed, known) => {
+  const { status } = await showCode()
+  gateway.set('P1', known)
+  gateway.push({ orderNo: 'P1', status: pushed })
+  await wait(0)
+  expect(status.value).toBe(known)
 })
 
 test.each<[string, Status, string]>([
@@ -151,7 +165,9 @@ test('leaving closes what could still take money, and forgets no payment', async
 
   const succeeded = await showCode()
   await wait(1)
+  gateway.set('P3', 'success')
   gateway.push({ orderNo: 'P3', status: 'success' })
+  await wait(0)
   succeeded.leave()
   expect(paid).toHaveLength(1)
 })

@@ -137,8 +137,9 @@ export function useQrPayment(
     poll = window.setInterval(pollOnce, pollInterval)
   }
 
-  const unsubscribe = onGatewayPaymentResult((result) => {
-    if (platformOrderNo && result.orderNo === platformOrderNo) handleStatus(result.status)
+  // Anybody may have sent a pushed result: it is only a reason to ask at once.
+  const unsubscribe = onGatewayPaymentResult(({ orderNo }) => {
+    if (status.value === 'pending' && orderNo === platformOrderNo) void pollOnce()
   })
 
   async function confirmByHand() {
