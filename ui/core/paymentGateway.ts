@@ -9,11 +9,11 @@ const subject = '餐饮消费'
 const deviceId = 'POS001'
 
 /** A call that never reached the gateway answers like one that it refused. */
-async function answer<T>(failure: string, call: () => Promise<T>) {
+async function answer<T>(failure: string, call: () => Promise<T>, logged = failure) {
   try {
     return await call()
   } catch (error) {
-    console.error(`${failure}:`, error)
+    console.error(`${logged}:`, error)
     const message = (error instanceof Error && error.message) || failure
     return { success: false as const, message }
   }
@@ -44,15 +44,18 @@ export const createGatewayPaymentOrder = (
   channel: PaymentChannel,
   amount: number,
 ) =>
-  answer('创建支付订单失败', () =>
-    window.mensaro.paymentGateway.createOrder({
-      outTradeNo,
-      channel,
-      amount,
-      subject,
-      body: '',
-      deviceId,
-    }),
+  answer(
+    '创建支付订单失败',
+    () =>
+      window.mensaro.paymentGateway.createOrder({
+        outTradeNo,
+        channel,
+        amount,
+        subject,
+        body: '',
+        deviceId,
+      }),
+    '创建在线支付订单失败',
   )
 
 export const gatewayMicropay = (
@@ -83,13 +86,18 @@ export const onGatewayPaymentResult = (listener: (result: PaymentResult) => void
   onHostEvent('payment-gateway:payment-result', listener)
 
 export async function generateQRCode(text: string, width = 300): Promise<string> {
-  const { toDataURL } = await import('qrcode')
-  return toDataURL(text, {
-    width,
-    margin: 2,
-    errorCorrectionLevel: 'M',
-    color: { dark: '#000000', light: '#FFFFFF' },
-  })
+  try {
+    const { toDataURL } = await import('qrcode')
+    return await toDataURL(text, {
+      width,
+      margin: 2,
+      errorCorrectionLevel: 'M',
+      color: { dark: '#000000', light: '#FFFFFF' },
+    })
+  } catch (error) {
+    console.error('生成二维码失败:', error)
+    throw error
+  }
 }
 
 /** The payment screen of the customers' display. */

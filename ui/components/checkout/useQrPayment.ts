@@ -128,7 +128,7 @@ export function useQrPayment(
       qrCode.value = picture
     } catch (failure) {
       status.value = 'refused'
-      error.value = messageOf(failure)
+      error.value = messageOf(failure) || '创建支付订单失败，请检查在线支付配置'
       return void ElMessage.error(error.value)
     }
     status.value = 'pending'

@@ -141,6 +141,7 @@ async function printTicket(orderNo: string): Promise<KitchenResult> {
       customerNoLabel,
       true,
     )
+    log.debug('========== 厨房单打印内容 ==========', orderNo, html)
     const orderData = await buildPrintOrderData(order.data, unprinted, {
       tableName: tableNo,
       customerNoLabel,

@@ -236,7 +236,8 @@ export async function printWithHistory(entry: HistoryEntry, print: () => Promise
       copies: 1,
     })
     .catch((error: unknown) => ({ success: false as const, error }))
-  if (!created.success) console.error('[打印] 创建历史记录失败:', created.error)
+  if (created.success) log.debug('[打印] 历史记录已创建, ID:', created.data.id)
+  else console.error('[打印] 创建历史记录失败:', created.error)
 
   const reply = await print()
   if (created.success) {

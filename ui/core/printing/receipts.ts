@@ -4,6 +4,7 @@ import { messageOf } from '@/common/error'
 import { formatAmount } from '@/common/money'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
+import { createLogger } from '@/ui/core/log'
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { plainReason } from '@/ui/lib/plainReason'
 import { parseTemplate, type PrintedLine, type PrintedOrder } from '@/ui/lib/printing/documents'
@@ -23,6 +24,8 @@ import {
   type OrderToPrint,
   type Printer,
 } from './printing'
+
+const log = createLogger('Print')
 
 function showPrintFailure(reason: string) {
   const message = plainReason(reason)
@@ -44,6 +47,7 @@ async function printLabels(order: PrintedOrder, lines: PrintedLine[]) {
   const copies = Math.min(5, Math.max(1, Math.trunc(Number(data.printCopies)) || 1))
   for (const line of lines) {
     const html = generateLabelHtml(order, line, template, customerNoLabel)
+    log.debug('========== 顾客标签打印内容 ==========', order.order_no, html)
     await printCopies(
       copies,
       {

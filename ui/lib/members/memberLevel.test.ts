@@ -34,5 +34,6 @@ it('gives nothing unless switched on with readable rules', () => {
     resolveMemberLevelUpgrade({ enable_auto_upgrade, member_upgrade_rules }, 6000, {}, levels)
   expect(upgrade('1', rules)).toBeNull()
   expect(upgrade('true', '[{')).toBeNull()
-  expect(error).toHaveBeenCalledOnce()
+  expect(upgrade('true', '[null]')).toBeNull()
+  expect(error).toHaveBeenCalledTimes(2)
 })

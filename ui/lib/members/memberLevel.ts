@@ -15,7 +15,7 @@ export interface MemberLevel {
 
 function readRules(text: string | null | undefined): UpgradeRule[] {
   const rules = parseJson(text || '[]')
-  if (Array.isArray(rules)) return rules as UpgradeRule[]
+  if (Array.isArray(rules) && !rules.includes(null)) return rules as UpgradeRule[]
   console.error('解析升级规则失败:', text)
   return []
 }
