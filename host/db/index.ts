@@ -9,6 +9,7 @@ import { initialAdminPassword } from './initialPasswords'
 import { runMigrationsOn } from './migrations'
 import { hasTable } from './migrations/helpers'
 import { copyDatabase, quickCheck } from './snapshot'
+import { ensureSpeedIndexes } from './speedIndexes'
 import { runGuarded } from './transaction'
 
 export { runMigrationsOn }
@@ -42,6 +43,7 @@ export function init(): Connection {
     // Shown now, because the first migration holds the database's lock.
     if (!hasTable(db, 'employees')) initialAdminPassword()
     runMigrationsOn(db)
+    ensureSpeedIndexes(db)
     console.log(`[DB] 数据库初始化完成: ${path}`)
     return db
   } catch (error) {
