@@ -45,16 +45,20 @@ export const queryRowsOf =
     }
   }
 
+function newStore(): string {
+  const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
+  mkdirSync(join(dataDir, 'database'))
+  writeFileSync(join(dataDir, 'database', 'mensaro.db'), migratedBytes())
+  return dataDir
+}
+
 /**
  * A new store in a temporary data folder, opened as the host's own database, for tests of code
  * that works on `getDb()`. `remove` closes it and deletes the folder.
  */
-export function openTestStore(): { db: Connection; dataDir: string; remove: () => void } {
-  const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
+export function openTestStore(dataDir = newStore()) {
   const before = process.env.MENSARO_DATA_DIR
   process.env.MENSARO_DATA_DIR = dataDir
-  mkdirSync(join(dataDir, 'database'))
-  writeFileSync(join(dataDir, 'database', 'mensaro.db'), migratedBytes())
   const db = init()
   return {
     db,

@@ -1,0 +1,117 @@
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, bench } from 'vitest'
+import { startApplication } from './application'
+import { copyBusyStore } from './busyStore'
+import { onScreen } from './screen'
+import { staffPassword, trySignIn } from './staff'
+
+const MOST_HELD = 50
+
+export interface Measurement {
+  /** Leads to where the user stands before each round; not timed. */
+  before?: () => Promise<unknown>
+  /** One click, key or change of route. Without `until` any work, timed as a whole. */
+  act: () => Promise<unknown>
+  /** What the screen shows afterwards, and not before: a selector in sight, or a test in the page. */
+  until?: string | (() => unknown)
+  rounds?: number
+}
+
+/** Timed inside the page, from the input to the painted frame: driving a browser takes time too. */
+async function timeOnScreen(page: Page, act: Measurement['act'], until: string | (() => unknown)) {
+  const test = await page.evaluateHandle(
+    typeof until === 'string'
+      ? `() => [...document.querySelectorAll(${JSON.stringify(until)})].some((each) => each.checkVisibility())`
+      : `(${until})`,
+  )
+  const watch = await page.evaluateHandle((test) => {
+    const shown = test as () => unknown
+    if (shown()) throw new Error(`On screen before the act: ${shown}`)
+    const input = new Promise<Event>((resolve) => {
+      for (const type of ['pointerdown', 'keydown', 'popstate']) {
+        addEventListener(type, resolve, { capture: true, once: true })
+      }
+    })
+    const taken = input.then(async ({ timeStamp }) => {
+      do await new Promise(requestAnimationFrame)
+      while (!shown() && performance.now() - timeStamp < 30_000)
+      if (!shown()) throw new Error(`Never on screen: ${shown}`)
+      await new Promise((painted) => setTimeout(painted))
+      return performance.now() - timeStamp
+    })
+    return { taken }
+  }, test)
+  await act()
+  return watch.evaluate(({ taken }) => taken)
+}
+
+async function timeWhole(act: Measurement['act']) {
+  const began = performance.now()
+  await act()
+  return performance.now() - began
+}
+
+/**
+ * For the top of a benchmark file: the whole application on a copy of the busy store, with the
+ * manager signed in; both go when the file ends. `tests/busyStore.bench.ts` shows its use.
+ */
+export async function startBusyApplication(env: Record<string, string> = {}) {
+  const dataDir = await copyBusyStore()
+  const clock = new URL('statementClock.js', import.meta.url)
+  const application = await startApplication({
+    dataDir,
+    env: { ...env, NODE_OPTIONS: `--import ${clock}` },
+  })
+  const { page } = application
+  const notes = join(dataDir, 'statements.jsonl')
+  const report: string[] = []
+  afterAll(async () => {
+    await application.stop()
+    rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 })
+    process.stdout.write(`\n${report.join('\n')}\n`)
+  })
+  await page.setViewport({ width: 1366, height: 768 })
+  await trySignIn(page, 'manager', staffPassword)
+  await page.waitForSelector('nav')
+
+  /** The statement or transaction that held the host longest during `work`, if for 1 ms or more. */
+  async function longestStatement(work: () => Promise<unknown>) {
+    writeFileSync(notes, '')
+    await work()
+    // The host answers in order, so what was asked before has now been noted.
+    await page.evaluate(() => window.mensaro.getVersion())
+    return readFileSync(notes, 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line) as { ms: number; sql: string })
+      .reduce((longest, each) => (each.ms > longest.ms ? each : longest), { ms: 0, sql: '' })
+  }
+
+  /** A benchmark of the time from the act to the screen, with the longest statement on the way. */
+  function measure(name: string, { before, act, until, rounds = 5 }: Measurement): void {
+    let elapsed = 0
+    let longest = { ms: 0, sql: '' }
+    const round = async () => {
+      await before?.()
+      const held = await longestStatement(async () => {
+        elapsed += await (until ? timeOnScreen(page, act, until) : timeWhole(act))
+      })
+      if (held.ms > longest.ms) longest = held
+    }
+    bench(name, round, {
+      now: () => elapsed,
+      // No warming up: the user's first click counts too.
+      ...{ time: 0, iterations: rounds, warmupTime: 0, warmupIterations: 0 },
+      teardown(_, mode) {
+        if (mode !== 'run') return
+        const verdict = longest.ms > MOST_HELD ? `, OVER ${MOST_HELD} ms` : ''
+        const sql = longest.sql.replace(/\s+/g, ' ').trim().slice(0, 90)
+        report.push(name, `  longest statement ${longest.ms.toFixed(0)} ms${verdict}  ${sql}`)
+      },
+    })
+  }
+
+  return { ...application, ...onScreen(() => page), longestStatement, measure }
+}
