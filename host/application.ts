@@ -16,6 +16,8 @@ import { initImageDirs } from './services/images/imageManager'
 import { migrateDishDetailImages } from './services/images/upkeep'
 import { initDatabase as initPaymentGateway } from './services/payment/tables'
 import { checkPrintRecords } from './services/printing/records/tables'
+import { onlineOrderService } from './services/sync/inbox/onlineOrderService'
+import { syncService } from './services/sync/syncService'
 import { debugLog, failStart } from './utils/fatal'
 import { withTimeout } from './utils/timeout'
 import { createWindow, showMainWindow } from './windows/main'
@@ -28,6 +30,8 @@ async function initialize(server: Server): Promise<void> {
   debugLog('[Init] Initializing database...')
   database.init()
   debugLog('[Init] Database initialized successfully')
+  syncService.init()
+  onlineOrderService.init()
   checkPrintRecords()
   initPaymentGateway(database.getDb())
   initImageDirs()

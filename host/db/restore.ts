@@ -66,7 +66,11 @@ async function loadScript(db: Connection, dump: string): Promise<void> {
 }
 
 /** Makes the draft a store that starts: filled, up to date and sound. */
-export async function buildDraft(backup: string, format: BackupFormat): Promise<void> {
+export async function buildDraft(
+  backup: string,
+  format: BackupFormat,
+  adjust: (draft: Connection) => void,
+): Promise<void> {
   await removeDraft()
   if (format === 'db') {
     await copyFile(backup, draft())
@@ -81,6 +85,7 @@ export async function buildDraft(backup: string, format: BackupFormat): Promise<
     if (!db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table'").get())
       throw new Error('备份中没有数据')
     runMigrationsOn(db)
+    adjust(db)
   } finally {
     db.close()
   }

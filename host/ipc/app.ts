@@ -1,5 +1,6 @@
 import { sendToAll } from '@/host/bridge/server'
 import { getLogPath, readLog } from '@/host/services/diagnostics/readAppLog'
+import { syncService } from '@/host/services/sync/syncService'
 import { openLink, showFolder } from '@/host/utils/open'
 import { closeCashierWindow, createCashierWindow } from '@/host/windows/cashier'
 import { appDir, appVersion } from '@/shell/build'
@@ -33,5 +34,8 @@ function relay(channel: 'dish:changed' | 'table:changed', failureLabel: string):
 /** What a page tells the host, and the host every window, the sender included. */
 export const notices = {
   'dish:changed': () => relay('dish:changed', '广播菜品变更失败:'),
-  'table:changed': () => relay('table:changed', '广播桌台变更失败:'),
+  'table:changed': () => {
+    relay('table:changed', '广播桌台变更失败:')
+    syncService.schedulePush(['table'])
+  },
 }

@@ -9,7 +9,7 @@ import { imageHandlers } from './imageManager'
 import { paymentHandlers } from './payment'
 import { printHistoryHandlers } from './print-history'
 import { printerHandlers } from './printer'
-import { unbuiltHandlers } from './unbuilt'
+import { syncHandlers } from './sync'
 
 /** Every request channel with its handler; the handler's own type is the channel's type. */
 export const handlers = {
@@ -18,13 +18,13 @@ export const handlers = {
   ...printerHandlers,
   ...printHistoryHandlers,
   ...paymentHandlers,
+  ...syncHandlers,
   ...backupHandlers,
   ...imageHandlers,
   ...customerScreenHandlers,
   ...fileHandlers,
   ...diagnosticsHandlers,
   ...autoLaunchHandlers,
-  ...unbuiltHandlers,
 }
 
 export type Requests = typeof handlers

@@ -18,13 +18,15 @@ export interface HttpReply {
 }
 
 /**
- * One request, never repeated and never redirected. Any status is a reply; a failure carries the
- * system's `code`, and silence is "请求超时" with `ETIMEDOUT`.
+ * One request, never repeated and never redirected. Any status is a response, of which `read`
+ * takes what it wants; a failure carries the system's `code`, and silence is "请求超时" with
+ * `ETIMEDOUT`.
  */
-export function httpRequest(
+export function httpStream<T>(
   url: string | URL,
   { method, headers, body, idleTimeout }: HttpRequest,
-): Promise<HttpReply> {
+  read: (response: http.IncomingMessage) => Promise<T>,
+): Promise<T> {
   return new Promise((resolve, reject) => {
     const { protocol, hostname } = new URL(url)
     refuseBeyondLoopback(hostname)
@@ -41,9 +43,19 @@ export function httpRequest(
     })
     request.on('error', reject)
     request.on('response', (response) => {
-      const head = { status: response.statusCode ?? 0, headers: response.headers }
-      text(response).then((received) => resolve({ ...head, text: received }), reject)
+      response.on('error', reject)
+      void read(response)
+        .then(resolve, reject)
+        .finally(() => request.destroy())
     })
     request.end(body)
   })
 }
+
+/** A request whose whole reply is text. */
+export const httpRequest = (url: string | URL, request: HttpRequest): Promise<HttpReply> =>
+  httpStream(url, request, async (response) => ({
+    status: response.statusCode ?? 0,
+    headers: response.headers,
+    text: await text(response),
+  }))

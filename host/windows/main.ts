@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { giveBridge } from '@/host/bridge/server'
 import { startPeriodicErrorLogUpload } from '@/host/services/diagnostics/errorLogUpload'
+import { syncService } from '@/host/services/sync/syncService'
 import { debugLog } from '@/host/utils/fatal'
 import { fromDevServer, pagesDir, pagesOrigin } from '@/shell/pages'
 import { displays, openWindow, type AppWindow, type Bounds } from '@/shell/windows'
@@ -58,6 +59,7 @@ export async function createWindow(): Promise<AppWindow> {
   const window = await openWindow()
   mainWindow = window
   giveBridge(window)
+  syncService.setMainWindow(window)
   logPage(window)
   const display = (await displays()).find(({ primary }) => primary)
   debugLog('[Window] Screen:', display)

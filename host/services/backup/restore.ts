@@ -1,6 +1,6 @@
 import { closeSync, createReadStream, existsSync, openSync, readSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
-import { getDbPath } from '@/host/db'
+import { getDb, getDbPath } from '@/host/db'
 import {
   buildDraft,
   closeStore,
@@ -10,6 +10,7 @@ import {
   removeDraft,
   type BackupFormat,
 } from '@/host/db/restore'
+import { raiseIdCounters, readIdCounters } from '@/host/services/sync/idCounters'
 import { getSystemInfo, megabytes, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, refusalFor, step } from './refusal'
 
@@ -83,9 +84,10 @@ const wordings = {
 async function replaceStore(source: string, format: BackupFormat) {
   const { closing, building, damaged, installing } = wordings[format]
   const safetyCopy = existsSync(getDbPath()) ? await copyStoreAside() : undefined
+  const liveIds = safetyCopy && readIdCounters(getDb())
   await step(...closing, closeStore)
   try {
-    await buildDraft(source, format).catch((error) => {
+    await buildDraft(source, format, (draft) => raiseIdCounters(draft, liveIds)).catch((error) => {
       throw refusalFor(error, ...(isDamage(error) ? damaged : building), { source })
     })
     await step(...installing, installDraft, { source })

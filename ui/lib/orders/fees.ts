@@ -1,3 +1,4 @@
+import { feeApplies, feeConfigsSql, feeOf } from '@/common/fees'
 import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
@@ -36,15 +37,7 @@ export interface FeeConfig extends FeeRule {
 
 function chargeFee(rule: FeeRule, { subtotal = 0, peopleCount = 1 }: FeeBasis): FeeRecord {
   const { fee_config_id, fee_name, fee_type, config_amount } = rule
-  const configured = Number(config_amount)
-  const [amount, base] =
-    fee_type === 'fixed'
-      ? [configured, 0]
-      : fee_type === 'percentage'
-        ? [(subtotal * configured) / 100, roundTo(subtotal)]
-        : fee_type === 'per_guest'
-          ? [configured * peopleCount, peopleCount]
-          : [0, 0]
+  const [amount, base] = feeOf(fee_type, Number(config_amount), subtotal, peopleCount)
   return {
     fee_config_id,
     fee_name,
@@ -62,16 +55,12 @@ export function chargeFees(
   frozen: FeeRule[] = [],
 ): FeeRecord[] {
   const { orderType = 'dine_in' } = basis
-  const applies = ({ apply_to }: FeeConfig) => apply_to === 'all' || apply_to === orderType
+  const applies = (config: FeeConfig) => feeApplies(config, orderType)
   return (frozen.length ? frozen : configs.filter(applies)).map((rule) => chargeFee(rule, basis))
 }
 
 export const readFeeConfigs = (query: QueryRows): Promise<FeeConfig[]> =>
-  readRows(
-    query,
-    `SELECT id AS fee_config_id, name AS fee_name, fee_type, amount AS config_amount, apply_to
-     FROM additional_fee_configs WHERE enabled = 1 ORDER BY sort, id`,
-  )
+  readRows(query, feeConfigsSql)
 
 const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRecord[]> =>
   readRows(

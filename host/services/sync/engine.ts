@@ -1,0 +1,14 @@
+import type { Connection } from '@/host/db/connection'
+import type { AgreedFields } from './agreedFields'
+import type { SyncConfig } from './config'
+import type { Journal } from './journal'
+
+/** What the steps of one till's sync share. */
+export interface Engine {
+  /** Closed after a restore, and at shutdown. */
+  readonly db: Connection
+  readonly config: SyncConfig
+  readonly journal: Journal
+  readonly agreed: AgreedFields
+  readonly pushInFlight: boolean
+}

@@ -1,0 +1,100 @@
+import { messageOf } from '@/common/error'
+import type { EventChannel, Events } from '@/host/bridge/events'
+import { sendTo } from '@/host/bridge/server'
+import type { Connection } from '@/host/db/connection'
+import type { AppWindow } from '@/shell/windows'
+import { log, orLog } from './log'
+
+type Direction = 'pull' | 'push'
+
+export interface SyncFailure {
+  direction: Direction
+  /** "-" for a failure that belongs to no type. */
+  dataType: string
+  count: number
+  reason: string
+}
+
+export interface SyncLogRow {
+  id: number
+  direction: Direction | 'auth'
+  status: 'success' | 'partial' | 'failed'
+  data_type: string
+  count: number
+  message: string
+  /** The failures as JSON, or empty. */
+  detail: string
+  /** UTC. */
+  created_at: string
+}
+
+type Stage = 'auth' | 'pull' | 'collect' | 'push' | 'retry' | 'done'
+
+/** What the user gets to see of sync: events, the latest failures and the log. */
+export class Journal {
+  mainWindow: AppWindow | undefined
+  lastFailures: SyncFailure[] = []
+
+  constructor(private readonly getDb: () => Connection) {}
+
+  send<C extends EventChannel>(channel: C, payload: Events[C]): void {
+    sendTo<EventChannel>(this.mainWindow, channel, payload as never)
+  }
+
+  progress(stage: Stage, message: string, current = 0, total = 0): void {
+    this.send('sync:progress', { stage, current, total, message })
+  }
+
+  begin(direction: Direction): void {
+    this.lastFailures = this.lastFailures.filter((entry) => entry.direction !== direction)
+  }
+
+  recordFailure(direction: Direction, dataType: string, count: number, reason: string): void {
+    this.lastFailures.push({ direction, dataType: dataType || '-', count, reason })
+  }
+
+  failuresOf(direction: Direction): SyncFailure[] {
+    return this.lastFailures.filter((entry) => entry.direction === direction)
+  }
+
+  /** A pull or push has run to its end. */
+  finished(direction: Direction, count: number, message: string): void {
+    const failures = this.failuresOf(direction)
+    const status = failures.length > 0 ? 'partial' : 'success'
+    this.writeSyncLog({ direction, status, count, message, detail: JSON.stringify(failures) })
+  }
+
+  /** A pull or push has broken off; the result is its reply. */
+  failed(direction: Direction, error: unknown) {
+    const message = messageOf(error)
+    log.error(direction === 'pull' ? '拉取失败:' : '推送失败:', message)
+    this.recordFailure(direction, '-', 0, message)
+    this.writeSyncLog({ direction, status: 'failed', message })
+    this.send('sync:failed', { direction, message })
+    return { success: false as const, message }
+  }
+
+  writeSyncLog(
+    entry: Pick<SyncLogRow, 'direction' | 'status' | 'message'> & Partial<SyncLogRow>,
+  ): void {
+    const { direction, status, count = 0, message, detail = '' } = entry
+    orLog('写入同步日志失败:', () =>
+      this.getDb()
+        .prepare(
+          `INSERT INTO sync_log (direction, status, data_type, count, message, detail)
+           VALUES (?, ?, '', ?, ?, ?)`,
+        )
+        .run(direction, status, count, message, detail),
+    )
+  }
+
+  readSyncLog(limit?: number): SyncLogRow[] {
+    return (
+      orLog('读取同步日志失败:', () =>
+        this.getDb()
+          .prepare('SELECT * FROM sync_log ORDER BY id DESC LIMIT ?')
+          .all<SyncLogRow>(limit || 50),
+      ) ?? []
+    )
+  }
+}

@@ -1,0 +1,80 @@
+import { messageOf } from '@/common/error'
+import type { Connection } from '@/host/db/connection'
+import { TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
+import type { Engine } from '@/host/services/sync/engine'
+import { log, orLog } from '@/host/services/sync/log'
+import { isDue, PARKED } from '@/host/services/sync/marks'
+import { cloudIdOf, knownLists, type Page } from './page'
+import { inSlices } from './slices'
+
+/** Takes the cloud id twice. A row that was made here and never bound is not meant. */
+const MEANT = '(server_id = ? OR (id = ? AND server_id IS NOT NULL))'
+
+/** Tables whose rows go up, and would go with the deleted row; each with its reference to it. */
+const CASCADES: Partial<Record<PulledType, Record<string, string>>> = {
+  member: { member_transactions: 'member_id', member_coupons: 'member_id' },
+  coupon: { member_coupons: 'coupon_id' },
+  dish: { stock_adjustments: 'dish_id' },
+  stock_check: { stock_check_items: 'check_id' },
+}
+
+function readState(db: Connection, type: PulledType, id: string) {
+  const dependants = Object.entries(CASCADES[type] ?? {}).map(
+    ([table, column]) =>
+      `EXISTS (SELECT 1 FROM ${table} c WHERE ${column} = t.id AND ${isDue('c')})`,
+  )
+  return db
+    .prepare(
+      `SELECT ${[isDue('t'), ...dependants].join(' OR ')} AS unsent, local_modified = -2 AS parked
+       FROM ${TYPE_TO_TABLE_PULL[type]} t WHERE ${MEANT}`,
+    )
+    .get(id, id)
+}
+
+function deleteRows({ db, journal }: Engine, type: PulledType, id: string): number {
+  const table = TYPE_TO_TABLE_PULL[type]
+  const state = readState(db, type, id)
+  if (!state) return 0
+  const park = (reason: string) => {
+    journal.recordFailure('pull', type, 1, reason)
+    const sql = `UPDATE ${table} SET ${PARKED} WHERE ${MEANT} AND local_modified IS NOT -2`
+    orLog(`标记冲突失败 ${table} id=${id}:`, () => db.prepare(sql).run(id, id))
+    return 0
+  }
+
+  // Once parked, a row no longer shows that it has local changes, and the deletion comes again.
+  const note = `parked:${type}:${id}`
+  const isNoted = () => db.prepare('SELECT 1 FROM sync_config WHERE key = ?').get(note)
+  if (state.unsent || (state.parked && isNoted())) {
+    db.prepare("INSERT OR IGNORE INTO sync_config (key, value) VALUES (?, '1')").run(note)
+    log.warn(`云端删除遇本地脏行，保留并标记冲突: ${table} id=${id}`)
+    return park('云端已删除但本地有未同步修改，待人工处理')
+  }
+  db.prepare('DELETE FROM sync_config WHERE key = ?').run(note)
+  try {
+    return db.transaction(() => {
+      if (type === 'dish') db.prepare('DELETE FROM combo_package_items WHERE dish_id = ?').run(id)
+      return db.prepare(`DELETE FROM ${table} WHERE ${MEANT}`).run(id, id).changes
+    })
+  } catch (error) {
+    log.warn(`删除单行受阻 ${table} id=${id}:`, messageOf(error))
+    return park(`删除受阻（本机仍有引用），已标记冲突待人工处理: ${messageOf(error)}`)
+  }
+}
+
+/** Deletes what head office has deleted, and answers how many. What cannot go is parked. */
+export async function applyServerDeletions(engine: Engine, { deletions }: Page): Promise<number> {
+  let deleted = 0
+  for (const [type, list] of knownLists(deletions)) {
+    const table = TYPE_TO_TABLE_PULL[type]
+    const ids = list.flatMap((id) => cloudIdOf(id) ?? [])
+    try {
+      await inSlices(engine.db, ids, (id) => (deleted += deleteRows(engine, type, id)))
+      log.debug(`删除 ${table} 共 ${ids.length} 条（含脏行保护判定）`)
+    } catch (error) {
+      log.error(`应用删除失败 ${table}:`, error)
+      engine.journal.recordFailure('pull', type, ids.length, messageOf(error))
+    }
+  }
+  return deleted
+}

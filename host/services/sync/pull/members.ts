@@ -1,0 +1,133 @@
+import type { Id } from '@/common/id'
+import type { Connection } from '@/host/db/connection'
+import type { Fields } from '@/host/services/sync/fields'
+import { log } from '@/host/services/sync/log'
+import { AMONG, PASS_THROUGH } from '@/host/services/sync/marks'
+import { insertRow } from '@/host/services/sync/writes'
+import { applier } from './applier'
+import {
+  fieldsOf,
+  findBound,
+  findRow,
+  isClean,
+  mapping,
+  syncedMark,
+  updateRow,
+  whenPresent,
+  type Applier,
+  type Change,
+  type Target,
+} from './rows'
+import { inSlices } from './slices'
+
+const ARCHIVE_FIELDS = [
+  'phone',
+  'name',
+  'gender',
+  'birthday',
+  'level',
+  'status',
+  'remark',
+  'discount',
+  'created_at',
+  'updated_at',
+]
+
+/** Never written over a recharge or a sale that head office has not heard of. */
+const FUNDS_FIELDS = [
+  'balance',
+  'balance_principal',
+  'balance_gift',
+  'points',
+  'total_consume',
+  'visit_count',
+]
+
+const MEMBER_FIELDS = [...ARCHIVE_FIELDS, ...FUNDS_FIELDS]
+
+const BIZ_COLS = [
+  'name',
+  'upgrade_amount',
+  'discount',
+  'privileges',
+  'description',
+  'sort',
+  'status',
+]
+
+function withoutKey(id: unknown, { phone }: Fields): false {
+  log.warn('会员下行缺 id/phone，跳过:', id, phone)
+  return false
+}
+
+/** By phone; a member whose number has changed, by the cloud id if only one row has it. */
+function findMember(target: Target, { data, cloudId }: Change) {
+  const only = 'server_id = ? AND (SELECT COUNT(*) FROM members WHERE server_id = ?) = 1'
+  return findRow(target, 'phone = ?', data.phone) ?? findRow(target, only, cloudId, cloudId)
+}
+
+function applyMember(target: Target, change: Change): boolean {
+  const { run, table } = target
+  const { data, version } = change
+  if (!data.phone) return withoutKey(change.cloudId, data)
+  const row = findMember(target, change)
+  if (row && (row.version ?? 0) > Number(version)) {
+    log.debug(`会员下行旧帧跳过: phone=${data.phone} localV=${row.version} > cloudV=${version}`)
+    return false
+  }
+  const archive = whenPresent(data, ARCHIVE_FIELDS)
+  if (row) {
+    const fields = isClean(row)
+      ? { ...whenPresent(data, MEMBER_FIELDS), ...syncedMark(change) }
+      : { ...run.engine.agreed.newsIn(table, row.id, archive), ...mapping(change) }
+    updateRow(target, row, fields)
+  }
+  const id =
+    row?.id ?? insertRow(target, { ...fieldsOf(data, MEMBER_FIELDS), ...syncedMark(change) })
+  run.engine.agreed.remember(table, id, archive)
+  run.writtenMembers.add(id)
+  return true
+}
+
+export const members: Applier = {
+  apply: applyMember,
+  withoutId: (_, data) => withoutKey(data.id, data),
+  failure: () => '会员下行落库失败:',
+}
+
+/** A level is bound by its name the first time, so that the seeded ones keep their members. */
+function applyLevel(target: Target, change: Change): void {
+  const { data } = change
+  const row =
+    findBound(target, change) ??
+    findRow(target, 'name = ? AND server_id IS NULL', data.name || null)
+  // This table has no triggers.
+  const marks = {
+    ...syncedMark(change),
+    local_modified: 0,
+    ...whenPresent({ updated_at: change.updatedAt }, ['updated_at']),
+  }
+  if (row) updateRow(target, row, { ...whenPresent(data, BIZ_COLS), ...marks })
+  else insertRow(target, { ...fieldsOf(data, BIZ_COLS), ...marks })
+}
+
+export const memberLevels: Applier = {
+  ...applier(applyLevel),
+  withoutId: () => log.warn('member_level 下行缺 id，跳过'),
+}
+
+const MEMBERS_AT_ONCE = 200
+
+/** Head office names a member's level, but the cashier's discount goes by `level_id`. */
+export async function assignLevels(db: Connection, memberIds: Id[]): Promise<void> {
+  const namesakes = 'SELECT id FROM member_levels WHERE name = members.level'
+  const assign = db.prepare(
+    `UPDATE members
+     SET level_id = (${namesakes} ORDER BY status DESC, server_id IS NULL, id), ${PASS_THROUGH}
+     WHERE id ${AMONG} AND EXISTS (${namesakes}) AND (level_id IN (${namesakes})) IS NOT TRUE`,
+  )
+  const groups = Array.from({ length: Math.ceil(memberIds.length / MEMBERS_AT_ONCE) }, (_, index) =>
+    memberIds.slice(index * MEMBERS_AT_ONCE, (index + 1) * MEMBERS_AT_ONCE),
+  )
+  await inSlices(db, groups, (ids) => assign.run(JSON.stringify(ids)))
+}

@@ -1,0 +1,84 @@
+import { formatLocalDateTime } from '@/common/time'
+import type { Engine } from '@/host/services/sync/engine'
+import type { Fields } from '@/host/services/sync/fields'
+import { log } from '@/host/services/sync/log'
+import { ensureSignedIn, storeQuery, watchAccount } from '@/host/services/sync/signIn'
+import { dataOf, postWithRetry } from '@/host/services/sync/transport'
+import { applyServerChanges } from './applyChanges'
+import { applyServerDeletions } from './deletions'
+import { assignLevels } from './members'
+import { contentsOf, cursorOf, readPage, type Page } from './page'
+import type { PullRun } from './rows'
+
+export type PullResult =
+  | { success: true; appliedCount: number; hasMore: false; serverTime: string }
+  | { success: false; message: string }
+
+const PAGE_SIZE = 1000
+const PULL_OVERLAP_MS = 30_000
+
+/** A little before the watermark: head office may have written a row while the last pull paged. */
+export function overlapSince(watermark: string): string {
+  const time = /^\d{4}-\d\d-\d\d/.test(watermark) ? Date.parse(watermark.replace(' ', 'T')) : NaN
+  return Number.isNaN(time) ? watermark : formatLocalDateTime(new Date(time - PULL_OVERLAP_MS))
+}
+
+async function* pages(engine: Engine, dataTypes: readonly string[], applied: () => number) {
+  const { config, journal } = engine
+  const checkAccount = watchAccount(config)
+  const lastSyncTime = overlapSince(config.lastSyncTime)
+  const seen = new Set<string>()
+  let cursor: Fields | undefined
+  for (let number = 1, offset = 0; ; number++) {
+    journal.progress('pull', `正在拉取第 ${number} 批数据...`, applied())
+    const { deviceId } = config
+    const body = { lastSyncTime, dataTypes, deviceId, limit: PAGE_SIZE, offset, ...cursor }
+    const reply = await postWithRetry(
+      engine,
+      `/api/sync/pull?${storeQuery(config)}`,
+      body,
+      '数据拉取',
+    )
+    checkAccount()
+    const page: Page = readPage(dataOf(reply, '拉取失败'))
+    if (page.syncToken) config.set('syncToken', page.syncToken)
+    const { size } = seen
+    for (const content of contentsOf(page)) seen.add(content)
+    if (page.hasMore && seen.size === size) throw new Error('云端分页没有新数据，已停止拉取')
+    yield page
+    checkAccount()
+    if (!page.hasMore) return
+    cursor = cursorOf(page) ?? cursor
+    if (!cursor) offset += PAGE_SIZE
+  }
+}
+
+async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<PullResult> {
+  const { config, journal } = engine
+  const checkAccount = watchAccount(config)
+  await ensureSignedIn(engine)
+  const run: PullRun = { engine, failed: 0, orphans: [], writtenMembers: new Set() }
+  let serverTime = config.lastSyncTime
+  let applied = 0
+  for await (const page of pages(engine, dataTypes, () => applied)) {
+    applied += await applyServerChanges(run, page)
+    applied += await applyServerDeletions(engine, page)
+    serverTime = page.serverTime || serverTime
+  }
+  await assignLevels(engine.db, [...run.writtenMembers])
+  checkAccount()
+
+  const failed = run.failed + run.orphans.filter((hasParentCome) => hasParentCome()).length
+  if (failed > 0) log.warn(`本轮 ${failed} 条应用失败，lastSyncTime 不前进，下轮重拉`)
+  else if (serverTime && dataTypes.length > 0) config.set('lastSyncTime', serverTime)
+  journal.progress('done', `拉取完成，共应用 ${applied} 条`, applied, applied)
+  const { length } = journal.failuresOf('pull')
+  journal.finished('pull', applied, length > 0 ? `${length} 类数据应用失败` : '')
+  return { success: true, appliedCount: applied, hasMore: false, serverTime }
+}
+
+/** Fetches and applies what has changed since the watermark, and moves that if nothing is lost. */
+export function doPull(engine: Engine, dataTypes: readonly string[]): Promise<PullResult> {
+  engine.journal.begin('pull')
+  return exchange(engine, dataTypes).catch((error: unknown) => engine.journal.failed('pull', error))
+}

@@ -1,0 +1,61 @@
+import type { Id } from '@/common/id'
+import { insertRow, now } from '@/host/services/sync/writes'
+import { tillRowApplier } from './applier'
+import {
+  always,
+  bindEcho,
+  findBound,
+  findEcho,
+  findRow,
+  mapping,
+  syncedMark,
+  updateRow,
+  updateUnlessDirty,
+  whenPresent,
+  type Applier,
+} from './rows'
+
+const renamedOnto = (username: unknown, id: Id) =>
+  `云端员工「${username}」改名撞本机同名账号（id=${id}），已跳过业务字段，请人工改名对齐`
+
+const nameTaken = (username: unknown, state: string, id: Id) =>
+  `云端下发员工「${username}」与本机${state}账号同名（id=${id}），已跳过；请在一端改名后重试`
+
+/** Every till has every account of the store, under an id and with a lock-out of its own. */
+export const employees = tillRowApplier((target, change) => {
+  const { config, journal } = target.run.engine
+  const { data } = change
+  const report = (reason: string) => journal.recordFailure('pull', 'employee', 1, reason)
+  const row = findBound(target, change)
+  const namesake = findRow(target, 'username = ? AND id IS NOT ?', data.username, row?.id)
+  const fields = {
+    ...always(data, { username: null, name: null, role: null, status: 1, must_change_password: 0 }),
+    ...whenPresent({ ...data, password: data.password_hash }, ['password', 'permissions']),
+    updated_at: now(),
+  }
+
+  if (!namesake) {
+    if (row) updateUnlessDirty(target, row, change, fields)
+    else insertRow(target, { password: '', ...fields, created_at: now(), ...syncedMark(change) })
+  } else if (row) {
+    updateRow(target, row, mapping(change))
+    report(renamedOnto(data.username, namesake.id))
+  } else if (namesake.server_id !== null) {
+    report(nameTaken(data.username, '已同步', namesake.id))
+  } else if (Number(data.device_no ?? 0) === (config.deviceNo ?? 0)) {
+    updateRow(target, namesake, mapping(change))
+  } else {
+    report(nameTaken(data.username, '自建未同步', namesake.id))
+  }
+}, '员工')
+
+/** A shift stays on the till where it ran; all that comes back is its cloud id. */
+export const shiftRecords: Applier = {
+  ...tillRowApplier((target, change) => {
+    const row = findBound(target, change)
+    if (row) return updateRow(target, row, { version: change.version })
+    const own = findEcho(target, change, 'local_shift_id')
+    if (own) bindEcho(target, own, change)
+  }, '交班记录'),
+  failure: (_, id) => `交班记录下行处理失败 id=${id}:`,
+}

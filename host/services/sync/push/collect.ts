@@ -1,0 +1,138 @@
+import { setImmediate } from 'node:timers/promises'
+import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
+import type { Connection, Row } from '@/host/db/connection'
+import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
+import type { Engine } from '@/host/services/sync/engine'
+import { snakeToCamel, type Fields } from '@/host/services/sync/fields'
+import { log } from '@/host/services/sync/log'
+import { AMONG, isDue } from '@/host/services/sync/marks'
+import { pushRules, type Lines, type Shape } from './rules'
+import { restorePushing } from './settle'
+import { collectTombstones, restoreTombstones, TOMBSTONE_TYPES } from './tombstones'
+
+export interface Frame {
+  id: Id
+  operation: 'UPSERT' | 'DELETE'
+  data: Fields
+  version: unknown
+  updatedAt: unknown
+}
+
+/** A frame with the row that it carries; a deletion has none. */
+export interface Outgoing {
+  frame: Frame
+  row?: Row
+}
+
+export type Collected = Map<PushedType, Outgoing[]>
+
+const MOST_ROWS = 500
+/** Of a longer backlog of lines only the beginning is looked at; the rest has its turn later. */
+const MOST_HEADS_BY_LINE = 2000
+const BOOKKEEPING = ['sync_status', 'local_modified', 'server_id']
+
+function columnsOf({ refers = {} }: Shape): string {
+  const cloudIds = Object.entries(refers).map(
+    ([column, table]) =>
+      `(SELECT CAST(server_id AS TEXT) FROM ${table} WHERE id = t.${column})
+       AS ${column.replace(/id$/, 'server_id')}`,
+  )
+  return ['t.*', ...cloudIds].join(', ')
+}
+
+function dataOf(row: Row, { omits }: Shape): Fields {
+  const data: Fields = {}
+  for (const column in row) {
+    if (BOOKKEEPING.includes(column) || omits?.includes(column)) continue
+    if (row[column] !== null || !column.endsWith('_server_id'))
+      data[snakeToCamel(column)] = row[column]
+  }
+  return data
+}
+
+/** The oldest of the rows that are due, or have a line that is. */
+function selectDue({ db, config }: Engine, type: PushedType): Row[] {
+  const table = TYPE_TO_TABLE_PUSH[type]
+  const { lines, only = 'TRUE' } = pushRules[type]
+  const oldest = `ORDER BY t.updated_at, t.id LIMIT ${MOST_ROWS}`
+  const sources = [`SELECT t.id FROM ${table} t WHERE ${isDue('t')} AND ${only} ${oldest}`]
+  if (lines) {
+    sources.push(
+      `SELECT DISTINCT t.id FROM ${lines.table} l CROSS JOIN ${table} t
+       WHERE ${isDue('l')} AND t.${lines.headKey} = l.${lines.key} AND ${only}
+       LIMIT ${MOST_HEADS_BY_LINE}`,
+    )
+  }
+  const ids = sources.map((source) => `SELECT id FROM (${source})`).join(' UNION ALL ')
+  const sql = `SELECT ${columnsOf(pushRules[type])} FROM ${table} t WHERE t.id IN (${ids}) ${oldest}`
+  return db.prepare(sql).all(...(only.includes('?') ? sources.map(() => config.storeId) : []))
+}
+
+function mark(db: Connection, table: string, column: string, values: unknown[]): void {
+  db.prepare(`UPDATE ${table} SET local_modified = 2 WHERE ${column} ${AMONG}`).run(
+    JSON.stringify(values),
+  )
+}
+
+const linesOf = (db: Connection, lines: Lines, head: Row): Fields[] =>
+  db
+    .prepare(`SELECT ${columnsOf(lines)} FROM ${lines.table} t WHERE ${lines.key} = ? ORDER BY id`)
+    .all(head[lines.headKey])
+    .map((line) => dataOf(line, lines))
+
+function frameOf(engine: Engine, type: PushedType, row: Row): Frame {
+  const rule = pushRules[type]
+  const data = Object.assign(dataOf(row, rule), rule.extra?.(engine, row))
+  if (rule.serverId && row.server_id !== null) data.serverId = String(row.server_id)
+  if (rule.deviceNo) data.deviceNo = engine.config.deviceNo
+  if (rule.localId) data[rule.localId] = row.id
+  if (rule.lines) data.items = linesOf(engine.db, rule.lines, row)
+  const id = rule.frameId?.(row) ?? row.id!
+  return { id, operation: 'UPSERT', data, version: row.version || 1, updatedAt: row.updated_at }
+}
+
+function collectRows(engine: Engine, type: PushedType): Outgoing[] {
+  const { db } = engine
+  const { lines, prepare, filter, outward } = pushRules[type]
+  prepare?.(db)
+  const due = selectDue(engine, type)
+  const rows = filter?.(db, due) ?? due
+  if (rows.length === 0) return []
+  const values = (column: string) => rows.map((row) => row[column])
+  mark(db, TYPE_TO_TABLE_PUSH[type], 'id', values('id'))
+  if (lines) mark(db, lines.table, lines.key, values(lines.headKey))
+  return rows
+    .map((row) => outward?.(db, row) ?? row)
+    .map((row) => ({ row, frame: frameOf(engine, type, row) }))
+}
+
+/**
+ * Turns what is due into frames and marks it as being pushed; an edit takes that mark off again.
+ * A type that fails is reported and left out. Other requests come in between the types.
+ */
+export async function collectLocalChanges(engine: Engine, types: PushedType[]): Promise<Collected> {
+  const { db, journal } = engine
+  const collected: Collected = new Map()
+  const gather = (type: PushedType, failure: string, name: string, work: () => Outgoing[]) => {
+    try {
+      const outgoing = db.transaction(work)
+      if (outgoing.length > 0) collected.set(type, [...(collected.get(type) ?? []), ...outgoing])
+    } catch (error) {
+      log.error(`${failure} ${name}:`, error)
+      journal.recordFailure('push', type, 0, `${failure}: ${messageOf(error)}`)
+    }
+  }
+
+  // What is still marked was left by a push that died, and would be settled without being sent.
+  restoreTombstones(db)
+  for (const type of types) {
+    restorePushing(db, type)
+    gather(type, '收集本地变更失败', TYPE_TO_TABLE_PUSH[type], () => collectRows(engine, type))
+    await setImmediate()
+  }
+  for (const type of TOMBSTONE_TYPES.filter((each) => types.includes(each))) {
+    gather(type, '收集删除墓碑失败', type, () => collectTombstones(db, type, MOST_ROWS))
+  }
+  return collected
+}

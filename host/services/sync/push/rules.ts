@@ -1,0 +1,190 @@
+import { couponNoSql } from '@/common/couponNo'
+import type { Id } from '@/common/id'
+import { parseJson } from '@/common/json'
+import type { Connection, Row } from '@/host/db/connection'
+import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
+import type { Engine } from '@/host/services/sync/engine'
+import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
+import { restoreUploadImage } from '@/host/services/sync/images/imageMap'
+import { log } from '@/host/services/sync/log'
+
+/** How a row becomes the data of a frame. */
+export interface Shape {
+  /** Columns with their tables: beside `dish_id` goes that dish's cloud id, `dishServerId`. */
+  refers?: Record<string, string>
+  /** Columns that never leave this till. */
+  omits?: string[]
+}
+
+export interface Lines extends Shape {
+  table: string
+  /** The lines' column that holds their head's `headKey`. */
+  key: string
+  headKey: string
+}
+
+/** One data type on its way up: collecting, settling and counting all go by this. */
+export interface PushRule extends Shape {
+  /** They go inside their head's frame, all of them, whenever it or one of them is due. */
+  lines?: Lines
+  /** What else must hold of a row `t`; `?` stands for the store's id. */
+  only?: string
+  /** The frame carries the row's own cloud id. */
+  serverId?: true
+  /** Head office files the row under this terminal's number… */
+  deviceNo?: true
+  /** …and under its local id, which goes once more by this name. */
+  localId?: string
+  prepare?(db: Connection): void
+  /** Those of the selected rows that can go now. */
+  filter?(db: Connection, rows: Row[]): Row[]
+  /** The row as head office is to know it. */
+  outward?(db: Connection, row: Row): Row
+  /** Further members of the data. */
+  extra?(engine: Engine, row: Row): Fields
+  /** When it is not the local id. */
+  frameId?(row: Row): Id
+}
+
+/** Head office cannot file these rows before it has given their member an id. */
+const ledger = (refers: Shape['refers'] = {}): PushRule => ({
+  only: '(SELECT server_id FROM members WHERE id = t.member_id) IS NOT NULL',
+  refers: { member_id: 'members', ...refers },
+  serverId: true,
+})
+
+const cloudImage = (db: Connection, image: unknown) => restoreUploadImage(db, image) ?? image
+
+const withCloudImage = (db: Connection, row: Row) =>
+  ({ ...row, image: cloudImage(db, row.image) }) as Row
+
+function withCloudImages(db: Connection, dish: Row): Row {
+  const details = parseJson(String(dish.detail_images))
+  const detail_images = Array.isArray(details)
+    ? JSON.stringify(details.map((image) => cloudImage(db, image)))
+    : dish.detail_images
+  return { ...withCloudImage(db, dish), detail_images }
+}
+
+function combosOfKnownDishes(db: Connection, combos: Row[]): Row[] {
+  const unknownDish = db.prepare(
+    `SELECT 1 FROM combo_package_items JOIN dishes ON dishes.id = dish_id
+     WHERE combo_id = ? AND dishes.server_id IS NULL`,
+  )
+  const waiting = combos.filter(({ id }) => unknownDish.get(id))
+  if (waiting.length > 0) {
+    const ids = waiting.map(({ id }) => id).join(',')
+    log.debug(
+      `[Sync] ${waiting.length} 个套餐明细菜未映射云端主键，本轮跳过（下轮自愈）: ids=${ids}`,
+    )
+  }
+  return combos.filter((combo) => !waiting.includes(combo))
+}
+
+const activitiesOf = (db: Connection, order: Row) =>
+  db
+    .prepare(
+      `SELECT order_no, activity_type, activity_id, activity_name, discount_amount, detail,
+         created_at
+       FROM order_activities WHERE order_no = ? ORDER BY id`,
+    )
+    .all(order.order_no)
+
+export const pushRules: Record<PushedType, PushRule> = {
+  order: {
+    refers: { employee_id: 'employees', cashier_id: 'employees', operator_id: 'employees' },
+    lines: {
+      table: 'order_items',
+      key: 'order_no',
+      headKey: 'order_no',
+      omits: ['stock_deducted', 'stock_restored'],
+    },
+    extra: ({ db }, order) => ({ activities: convertKeys(activitiesOf(db, order), snakeToCamel) }),
+  },
+  payment_record: { refers: { operator_id: 'employees' } },
+  order_item_refund: {},
+  order_item_addition: {},
+  order_additional_fee: {},
+
+  member: {},
+  member_level: {},
+  member_transaction: {
+    ...ledger({ employee_id: 'employees' }),
+    deviceNo: true,
+    localId: 'localTransactionId',
+  },
+  member_gift: { ...ledger(), deviceNo: true, localId: 'localGiftId' },
+  points_exchange_record: {
+    ...ledger({ item_id: 'points_exchange_items' }),
+    localId: 'localRecordId',
+  },
+  member_coupon: {
+    ...ledger({ coupon_id: 'coupons' }),
+    prepare: (db) =>
+      db
+        .prepare(`UPDATE member_coupons SET coupon_no = ${couponNoSql} WHERE coupon_no IS NULL`)
+        .run(),
+  },
+
+  dish: {
+    serverId: true,
+    outward: withCloudImages,
+    frameId: (dish) => String(dish.server_id ?? dish.id),
+    extra: ({ config }, { id, category_id, server_id }) => ({
+      id: String(id),
+      categoryId: category_id === null ? null : String(category_id),
+      // The local id of a known dish may be a cloud id, which must not become its key up there.
+      ...(server_id === null && { localDishId: String(id), deviceNo: config.deviceNo }),
+    }),
+  },
+  combo_package: {
+    only: '(t.server_id IS NULL OR CAST(t.store_id AS TEXT) = ?)',
+    omits: ['store_id'],
+    deviceNo: true,
+    lines: {
+      table: 'combo_package_items',
+      key: 'combo_id',
+      headKey: 'id',
+      refers: { dish_id: 'dishes' },
+    },
+    filter: combosOfKnownDishes,
+    outward: withCloudImage,
+  },
+  table: { deviceNo: true },
+  reservation: { deviceNo: true },
+
+  employee: { omits: ['failed_attempts', 'locked_until'], serverId: true, deviceNo: true },
+  shift_record: {
+    only: "t.status = 'closed'",
+    refers: { employee_id: 'employees', end_employee_id: 'employees' },
+    serverId: true,
+    deviceNo: true,
+    localId: 'localShiftId',
+  },
+  stock_adjustment: {
+    refers: { dish_id: 'dishes', operator_id: 'employees' },
+    serverId: true,
+    deviceNo: true,
+    localId: 'localAdjustmentId',
+  },
+  stock_check: {
+    refers: { operator_id: 'employees' },
+    serverId: true,
+    deviceNo: true,
+    localId: 'localCheckId',
+    lines: {
+      table: 'stock_check_items',
+      key: 'check_id',
+      headKey: 'id',
+      refers: { dish_id: 'dishes' },
+    },
+  },
+}
+
+export const pushedTypes = Object.keys(TYPE_TO_TABLE_PUSH) as PushedType[]
+
+/** A type's table and that of its lines. */
+export function tablesOf(type: PushedType): string[] {
+  const { lines } = pushRules[type]
+  return [TYPE_TO_TABLE_PUSH[type], ...(lines ? [lines.table] : [])]
+}

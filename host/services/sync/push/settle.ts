@@ -1,0 +1,108 @@
+import { setImmediate } from 'node:timers/promises'
+import type { Connection } from '@/host/db/connection'
+import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
+import type { Engine } from '@/host/services/sync/engine'
+import { log, orLog } from '@/host/services/sync/log'
+import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/services/sync/marks'
+import type { Collected, Outgoing } from './collect'
+import { hasId, idsOf, isOwnershipRefusal, isRefusal, type Conflict } from './conflicts'
+import { pushRules, tablesOf } from './rules'
+import { reconcileTombstones, TOMBSTONE_TYPES } from './tombstones'
+
+/** Returns to dirty what still carries the mark of a push. */
+export function restorePushing(db: Connection, type: PushedType): void {
+  for (const table of tablesOf(type)) {
+    orLog(`恢复推送中状态失败 ${table}:`, () =>
+      db.prepare(`UPDATE ${table} SET ${DIRTY} WHERE local_modified = 2`).run(),
+    )
+  }
+}
+
+/** Only what still carries the mark: a row that was edited meanwhile has to go again. */
+function markAsSynced(
+  db: Connection,
+  type: PushedType,
+  delivered: Outgoing[],
+  refused: Outgoing[],
+) {
+  const mark = (table: string, column: string, headKey: string, heads: Outgoing[]) =>
+    orLog(`标记同步状态失败 ${table}:`, () =>
+      db
+        .prepare(`UPDATE ${table} SET ${SYNCED} WHERE local_modified = 2 AND ${column} ${AMONG}`)
+        .run(JSON.stringify(heads.map(({ row }) => row?.[headKey]))),
+    )
+  mark(TYPE_TO_TABLE_PUSH[type], 'id', 'id', delivered)
+  // A refused head takes all its lines along when it goes again.
+  const { lines } = pushRules[type]
+  if (lines) mark(lines.table, lines.key, lines.headKey, [...delivered, ...refused])
+}
+
+function park({ db, journal }: Engine, type: PushedType, refusals: Conflict[], rows: Outgoing[]) {
+  const table = TYPE_TO_TABLE_PUSH[type]
+  const reason = '归属类拒绝（全局/他店数据），已标记冲突不再重推，人工修改后自动重推'
+  orLog(`标记归属类拒绝失败 ${table}:`, () => {
+    db.prepare(`UPDATE ${table} SET ${PARKED} WHERE local_modified IS NOT -2 AND id ${AMONG}`).run(
+      JSON.stringify(rows.map(({ row }) => row?.id)),
+    )
+    journal.recordFailure('push', type, refusals.length, reason)
+  })
+}
+
+function namedBy(conflicts: Conflict[], sent: Outgoing[]): Outgoing[] {
+  const ids = new Set(idsOf(conflicts))
+  return sent.filter(({ frame, row }) => ids.has(String(frame.id)) || ids.has(String(row?.id)))
+}
+
+function settleRows(
+  engine: Engine,
+  type: PushedType,
+  sent: Outgoing[],
+  conflicts: Conflict[],
+  inDoubt: boolean,
+): void {
+  const { db, agreed } = engine
+  const table = TYPE_TO_TABLE_PUSH[type]
+  const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
+  const refused = namedBy(refusals, sent)
+  const named = namedBy(conflicts, sent)
+  const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
+  const forGood = refusals.filter(isOwnershipRefusal)
+  orLog(`恢复被拒数据失败 ${table}:`, () =>
+    db.transaction(() => {
+      markAsSynced(db, type, delivered, refused)
+      if (forGood.length > 0) park(engine, type, forGood, namedBy(forGood, sent))
+      restorePushing(db, type)
+    }),
+  )
+  if (type !== 'dish' && type !== 'member') return
+  for (const { row } of delivered.filter((each) => !named.includes(each))) {
+    if (row) agreed.remember(table, row.id!, row)
+  }
+}
+
+/** Settles every mark of a push by head office's reply. Other requests come in between the types. */
+export async function settle(
+  engine: Engine,
+  collected: Collected,
+  conflicts: Conflict[],
+  failCount: number,
+): Promise<void> {
+  const conflictsOf = (type: PushedType) => conflicts.filter(({ dataType }) => dataType === type)
+  const traceable = conflicts.filter((each) => !isRefusal(each) || (each.dataType && hasId(each)))
+  // Any frame that no conflict names may then be among the failed ones.
+  const inDoubt = failCount > traceable.length
+  if (inDoubt) {
+    const types = [...collected]
+      .filter(([type, sent]) => namedBy(conflictsOf(type), sent).length < sent.length)
+      .map(([type]) => type)
+    log.warn(
+      `${failCount} 条失败仅 ${traceable.length} 条有明细，类型 ${types.join(',')} 未被 conflicts 覆盖，保守恢复待推送`,
+    )
+  }
+  for (const [type, sent] of collected) {
+    settleRows(engine, type, sent, conflictsOf(type), inDoubt)
+    if (TOMBSTONE_TYPES.includes(type))
+      reconcileTombstones(engine, type, conflictsOf(type), inDoubt)
+    await setImmediate()
+  }
+}

@@ -1,0 +1,63 @@
+import type { Connection } from '@/host/db/connection'
+import type { PushedType } from '@/host/services/sync/dataTypes'
+import type { Engine } from '@/host/services/sync/engine'
+import { orLog } from '@/host/services/sync/log'
+import { AMONG } from '@/host/services/sync/marks'
+import type { Outgoing } from './collect'
+import { idsOf, isOwnershipRefusal, type Conflict } from './conflicts'
+
+/** The types whose deletions head office is told of. */
+export const TOMBSTONE_TYPES: PushedType[] = ['dish', 'combo_package']
+
+export function collectTombstones(db: Connection, type: PushedType, limit: number): Outgoing[] {
+  const tombstones = db
+    .prepare(
+      `SELECT id, server_id, deleted_at FROM sync_tombstones
+       WHERE data_type = ? AND sync_status = 'pending' AND server_id IS NOT NULL
+       ORDER BY deleted_at, id LIMIT ?`,
+    )
+    .all<{ id: number; server_id: string; deleted_at: string }>(type, limit)
+  db.prepare(`UPDATE sync_tombstones SET sync_status = 'pushing' WHERE id ${AMONG}`).run(
+    JSON.stringify(tombstones.map(({ id }) => id)),
+  )
+  return tombstones.map(({ server_id, deleted_at }) => ({
+    frame: { id: server_id, operation: 'DELETE', data: {}, version: null, updatedAt: deleted_at },
+  }))
+}
+
+export function restoreTombstones(db: Connection): void {
+  orLog('恢复推送中墓碑失败:', () =>
+    db
+      .prepare("UPDATE sync_tombstones SET sync_status = 'pending' WHERE sync_status = 'pushing'")
+      .run(),
+  )
+}
+
+/** Those that no conflict names are done with, unless the reply leaves that in doubt. */
+export function reconcileTombstones(
+  { db, journal }: Engine,
+  type: PushedType,
+  conflicts: Conflict[],
+  inDoubt: boolean,
+): void {
+  const pushing = "data_type = ? AND sync_status = 'pushing'"
+  const setStatus = (status: string, named: Conflict[]) =>
+    db
+      .prepare(`UPDATE sync_tombstones SET sync_status = ? WHERE ${pushing} AND server_id ${AMONG}`)
+      .run(status, type, JSON.stringify(idsOf(named))).changes
+  const parked = orLog(inDoubt ? '恢复未覆盖类型墓碑失败:' : `墓碑清算失败 ${type}:`, () =>
+    db.transaction(() => {
+      const refused = setStatus('conflict', conflicts.filter(isOwnershipRefusal))
+      setStatus('pending', conflicts)
+      const rest = inDoubt
+        ? "UPDATE sync_tombstones SET sync_status = 'pending'"
+        : 'DELETE FROM sync_tombstones'
+      db.prepare(`${rest} WHERE ${pushing}`).run(type)
+      return refused
+    }),
+  )
+  if (!parked) return
+  const kind = type === 'dish' ? '菜品' : '套餐'
+  const reason = `${kind}删除被云端归属拒绝（全局数据删除需总部处理），墓碑已标记冲突不再重推`
+  journal.recordFailure('push', type, parked, reason)
+}

@@ -1,0 +1,149 @@
+import { messageOf } from '@/common/error'
+import { getDb } from '@/host/db'
+import type { Connection } from '@/host/db/connection'
+import type { AppWindow } from '@/shell/windows'
+import { AgreedFields } from './agreedFields'
+import { SyncConfig, type ConfigChange } from './config'
+import { PULL_DEFAULT_TYPES, PUSH_DEFAULT_TYPES } from './dataTypes'
+import type { Engine } from './engine'
+import { localizeCloudImages } from './images/cloudImageLocalizer'
+import { Journal } from './journal'
+import { log } from './log'
+import { countPending, processPendingQueue } from './pendingQueue'
+import { doPull, type PullResult } from './pull/pull'
+import { doPush, type PushResult } from './push/push'
+
+const INTERVAL_MS = 300_000
+const SWITCHED_OFF = { success: false, message: '同步未启用' } as const
+
+/** Decides when the store exchanges its data with head office. */
+export class SyncService implements Engine {
+  readonly config: SyncConfig
+  readonly journal: Journal
+  readonly agreed = new AgreedFields()
+  pushInFlight = false
+
+  private timer: NodeJS.Timeout | undefined
+  private scheduledPush: NodeJS.Timeout | undefined
+  private stopped = false
+  private cycleInFlight = false
+
+  constructor(private readonly getDb: () => Connection) {
+    this.config = new SyncConfig(getDb)
+    this.journal = new Journal(getDb)
+  }
+
+  get db(): Connection {
+    return this.getDb()
+  }
+
+  /** Does not wait for the first cycle. */
+  init(): void {
+    this.config.load()
+    if (this.config.enabled && this.config.isComplete) this.start()
+  }
+
+  /** The only window that hears of sync and of online orders. */
+  setMainWindow(window: AppWindow): void {
+    this.journal.mainWindow = window
+  }
+
+  saveConfig(fields: ConfigChange): void {
+    const { account } = this.config
+    this.config.change(fields)
+    if (this.config.account !== account) this.agreed.forget()
+  }
+
+  enable(account?: ConfigChange | null): void {
+    if (account) {
+      const { serverUrl = '', storeId = '', secretKey = '', deviceName } = account
+      this.saveConfig({ serverUrl, storeId, secretKey, deviceName })
+    }
+    this.config.setEnabled(true)
+    this.start()
+  }
+
+  disable(): void {
+    this.config.setEnabled(false)
+    this.stop()
+  }
+
+  start(): void {
+    clearInterval(this.timer)
+    this.stopped = false
+    this.timer = setInterval(() => void this.syncCycle(), INTERVAL_MS)
+    void this.syncCycle()
+  }
+
+  /** A push that is under way goes on to its end. */
+  stop(): void {
+    this.stopped = true
+    clearInterval(this.timer)
+    clearTimeout(this.scheduledPush)
+    this.timer = this.scheduledPush = undefined
+  }
+
+  getStatus() {
+    const { enabled, serverUrl, storeId, deviceId, deviceNo, deviceName, lastSyncTime } =
+      this.config
+    return {
+      enabled,
+      serverUrl,
+      storeId,
+      deviceId,
+      deviceNo,
+      deviceName,
+      lastSyncTime,
+      isRunning: this.timer !== undefined,
+      pendingCount: countPending(this.db),
+    }
+  }
+
+  async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {
+    return this.config.enabled ? doPull(this, dataTypes ?? PULL_DEFAULT_TYPES) : SWITCHED_OFF
+  }
+
+  /** One at a time: a second push would take the marks of the first for its own. */
+  async push(dataTypes?: readonly string[] | null): Promise<PushResult> {
+    if (!this.config.enabled) return SWITCHED_OFF
+    if (this.stopped) return { success: false, message: '同步已停止', skipped: true }
+    if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
+    this.pushInFlight = true
+    try {
+      return await doPush(this, [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
+    } finally {
+      this.pushInFlight = false
+    }
+  }
+
+  /** Any number of calls within `throttleMs` cause one push, of the first call's types. */
+  schedulePush(dataTypes: string[], throttleMs = 30_000): void {
+    if (!this.config.enabled || this.scheduledPush) return
+    this.scheduledPush = setTimeout(() => {
+      this.scheduledPush = undefined
+      this.push(dataTypes)
+        .then((result) => {
+          if (!result.success && result.skipped) this.schedulePush(dataTypes, throttleMs)
+        })
+        .catch((error: unknown) => log.error('即时推送失败（周期同步兜底）:', messageOf(error)))
+    }, throttleMs)
+  }
+
+  /** Never fails, and does nothing while another cycle runs. */
+  async syncCycle(): Promise<void> {
+    if (this.cycleInFlight || !this.config.enabled || !this.db.open) return
+    this.cycleInFlight = true
+    try {
+      await this.push()
+      await this.pull()
+      if (this.config.serverUrl) void localizeCloudImages(this.db, this.config.origin)
+      await processPendingQueue(this.db, (dataTypes) => this.push(dataTypes))
+    } catch (error) {
+      log.error('同步周期执行失败:', error)
+    } finally {
+      this.cycleInFlight = false
+    }
+  }
+}
+
+export const syncService = new SyncService(getDb)

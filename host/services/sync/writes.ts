@@ -1,0 +1,28 @@
+import type { Id } from '@/common/id'
+import type { SqlValue } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import type { Connection, Row } from '@/host/db/connection'
+
+/* How values from head office get into the tables. Names of tables and columns are always ours. */
+
+export const now = (): string => formatLocalDateTime(new Date())
+
+/** A value of a frame as a column holds it. */
+export function stored(value: unknown): SqlValue {
+  if (typeof value === 'string' || typeof value === 'number') return value
+  if (typeof value === 'boolean') return Number(value)
+  return value == null ? null : JSON.stringify(value)
+}
+
+/** The local id of the row that head office knows by this id. */
+export function localIdOf(db: Connection, table: string, cloudId: unknown): Id | null {
+  if (cloudId == null) return null
+  const sql = `SELECT id FROM ${table} WHERE server_id = ?`
+  return db.prepare(sql).get<{ id: Id }>(stored(cloudId))?.id ?? null
+}
+
+export function insertRow({ db, table }: { db: Connection; table: string }, fields: Row): Id {
+  const columns = Object.keys(fields)
+  const sql = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (?${', ?'.repeat(columns.length - 1)})`
+  return db.prepare(sql).run(...Object.values(fields)).lastInsertRowid
+}

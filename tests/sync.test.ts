@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { startFakeHeadOffice, type FakeHeadOffice } from '@/testing/fakeHeadOffice'
+import { startFakeRelay, type FakeRelay } from '@/testing/fakeRelay'
+import { onScreen } from '@/testing/screen'
+import { addStaff, signInAs } from '@/testing/staff'
+
+let app: RunningApplication
+let office: FakeHeadOffice
+let relay: FakeRelay
+const { click, query, says } = onScreen(() => app.page)
+
+beforeAll(async () => {
+  office = await startFakeHeadOffice()
+  relay = await startFakeRelay()
+  app = await startApplication()
+  await addStaff(app.page)
+  await signInAs(app.page, '收银员')
+})
+afterAll(() => Promise.all([app?.stop(), office?.close(), relay?.close()]))
+
+test("switching sync on brings head office's menu with its pictures, and the relay's socket", async () => {
+  const id = office.add('dish', { name: '宫保鸡丁', price: 32.5, image: '/uploads/a.png' })
+  office.plan('/uploads/a.png', { body: Buffer.from('picture') })
+  await app.page.evaluate(
+    async (account, gateway) => {
+      await window.mensaro.paymentGateway.saveConfig(gateway)
+      await window.mensaro.sync.enable(account)
+    },
+    office.account,
+    relay.config,
+  )
+
+  const [dish] = await eventually(async () => {
+    const rows = await query<{ image: string }>(
+      "SELECT id, image FROM dishes WHERE image LIKE 'dishes/%'",
+    )
+    return rows.length > 0 && rows
+  })
+  expect(dish).toMatchObject({ id })
+  expect(
+    await app.page.evaluate((path) => window.mensaro.image.readAsDataURL(path), dish.image),
+  ).toMatchObject({ dataURL: `data:image/png;base64,${btoa('picture')}` })
+  await eventually(() => relay.sockets.size === 1)
+  expect(app.output()).not.toContain(office.account.secretKey)
+})
+
+test('the window hears of a failed sync', async () => {
+  office.plan('pull', { body: { code: 500, message: '总部维护中' } })
+  await click('button.sync')
+  await says('同步失败: 总部维护中')
+})
+
+test('an online order is announced, and accepted into the books', async () => {
+  await app.page.evaluate(async () => {
+    const { onlineOrder } = window.mensaro
+    onlineOrder.onNewOrder(({ orderNo }) => void onlineOrder.accept(String(orderNo), '小王'))
+    await onlineOrder.start()
+  })
+  await eventually(() => office.awake.size === 1)
+  office.place({ orderNo: 'W1', finalAmount: 36.5, items: [] })
+  await eventually(() => office.orders.get('W1')!.status === 'ACCEPTED')
+  expect(await query('SELECT order_no, final_amount, remark FROM orders')).toEqual([
+    { order_no: 'W1', final_amount: 36.5, remark: '[在线订单] 接单:小王' },
+  ])
+})
+
+test("switching sync off closes the relay's socket", async () => {
+  await app.page.evaluate(() => window.mensaro.sync.disable())
+  await eventually(() => relay.sockets.size === 0)
+})
