@@ -26,6 +26,9 @@ declare module 'vue-router' {
 
 /** Each page's code, by the name of its route; it is loaded on the first visit, but for the first. */
 const pages: Record<string, () => Promise<Component>> = {
+  Dashboard: () => import('@/ui/pages/dashboard/DashboardPage.vue'),
+  Reports: () => import('@/ui/pages/reports/ReportsPage.vue'),
+  Statistics: () => import('@/ui/pages/statistics/StatisticsPage.vue'),
   Cashier: () => import('@/ui/pages/cashier/CashierPage.vue'),
   Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),

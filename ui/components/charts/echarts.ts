@@ -2,7 +2,7 @@ import { BarChart, LineChart, PieChart } from 'echarts/charts'
 import { GridComponent, LegendComponent, TooltipComponent } from 'echarts/components'
 import { registerTheme, use } from 'echarts/core'
 import { SVGRenderer } from 'echarts/renderers'
-import { chartColor, themeValue } from './look'
+import { chartColors, themeValue } from './look'
 
 export { default } from 'vue-echarts'
 
@@ -21,10 +21,8 @@ const axis = {
   splitLine: { lineStyle: { color: themeValue('border-color-lighter') } },
 }
 
-const tones = ['primary', 'success', 'warning', 'danger', 'info'] as const
-
 registerTheme('mensaro', {
-  color: [...tones.map(chartColor), '#7a4fb5', '#128a94'],
+  color: chartColors(),
   animation: false,
   textStyle: text,
   grid: { left: 8, right: 8, top: 48, bottom: 8 },

@@ -19,5 +19,9 @@ export type ChartOption = ComposeOption<
 export const themeValue = (name: string): string =>
   getComputedStyle(document.documentElement).getPropertyValue(`--el-${name}`).trim()
 
-export const chartColor = (tone: 'primary' | 'success' | 'warning' | 'danger' | 'info'): string =>
-  themeValue(`color-${tone}`)
+const tones = ['primary', 'success', 'warning', 'danger', 'info'] as const
+
+export const chartColor = (tone: (typeof tones)[number]): string => themeValue(`color-${tone}`)
+
+/** For series and slices, in turn. */
+export const chartColors = (): string[] => [...tones.map(chartColor), '#7a4fb5', '#128a94']

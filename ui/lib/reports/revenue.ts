@@ -14,6 +14,10 @@ export const REVENUE_ORDER_STATUSES = `('completed','partial_refunded','refunded
 /** The orders `o` that count in a span. The plus keeps SQLite from the far slower status index. */
 export const countedOrdersSql = `+o.status IN ${REVENUE_ORDER_STATUSES} AND ${inSpanSql('o.order_time')}`
 
+/** Those orders with their lines `i`; the cross join makes SQLite start from the orders. */
+export const countedLinesSql = `FROM orders o CROSS JOIN order_items i ON i.order_no = o.order_no
+  WHERE ${countedOrdersSql}`
+
 /** The payment rows `p` that count as refunds in a span, in whatever state they are. */
 export const countedRefundsSql = `p.trade_type = 'refund' AND ${inSpanSql('p.refund_time')}`
 
@@ -106,6 +110,11 @@ export const summarise = (days: Revenue[]): Revenue =>
 
 export const queryRevenueSummary = async (query: QueryRows, span: Span): Promise<Revenue> =>
   summarise(await queryDailyRevenue(query, span))
+
+export async function queryOrderCount(query: QueryRows, span: Span): Promise<number> {
+  const sql = `SELECT COUNT(*) AS count FROM orders o WHERE ${countedOrdersSql}`
+  return sumOf(await readInPieces<{ count: number }>(query, span, sql), 'count')
+}
 
 /** All 24 hours of the day. */
 export async function queryHourlyRevenue(query: QueryRows, span: Span): Promise<HourlyRevenue[]> {

@@ -25,6 +25,8 @@ export const boundsOf = ([first, last]: Span): SqlParams => [first, addDays(last
 /** How many days one statement may cover without keeping the cashier waiting. */
 export const ORDER_DAYS = 31
 export const LINE_DAYS = 7
+/** For rows that are listed and not added up: about a thousand orders of a busy store. */
+export const LIST_DAYS = 3
 
 /** No store has sold before this day or after today, so a mistyped year adds no pieces. */
 const EARLIEST_CUT = '2010-01-01'
@@ -41,6 +43,13 @@ export function piecesOf([first, last]: Span, days: number): Span[] {
   return [...pieces, [start, last]]
 }
 
+interface Reading {
+  days?: number
+  params?: SqlParams
+  /** Told the share that is read, up to 1. */
+  onProgress?: (share: number) => void
+}
+
 /**
  * Runs a statement for one piece of the span after the other, earliest first, and lists the rows
  * of all. Its first two marks take the piece's bounds (`inSpanSql`), the others `params`.
@@ -49,11 +58,13 @@ export async function readInPieces<Row>(
   query: QueryRows,
   span: Span,
   sql: string,
-  { days = ORDER_DAYS, params = [] as SqlParams } = {},
+  { days = ORDER_DAYS, params = [], onProgress }: Reading = {},
 ): Promise<Row[]> {
+  const pieces = piecesOf(span, days)
   const found: Row[][] = []
-  for (const piece of piecesOf(span, days)) {
+  for (const piece of pieces) {
     found.push(await readRows<Row>(query, sql, [...boundsOf(piece), ...params]))
+    onProgress?.(found.length / pieces.length)
   }
   return found.flat()
 }
