@@ -56,6 +56,8 @@ interface NoticeRequest {
 
 export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeRequest) {
   try {
+    // Behind the ticket that it corrects.
+    if (orderNo) await tickets.get(orderNo)
     const printer = await getKitchenPrinter()
     if (!printer) return log.debug('未配置厨房打印机，跳过通知单打印')
     const tableNo = await getTableNumberByOrderNo(orderNo)

@@ -59,7 +59,7 @@ export const findLineToJoin = (
       !line.is_gift,
   )
 
-export function addDish(cart: CartState, dish: Dish, spec: SpecData | null) {
+export function addDish(cart: Pick<CartState, 'cartItems'>, dish: Dish, spec: SpecData | null) {
   const line = findLineToJoin(cart.cartItems, dish.id, spec?.specText ?? null)
   if (line) {
     line.quantity = roundQuantity(line.quantity + 1)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { migratedDatabase } from '@/testing/database'
-import { toResumedOrder, type OpenOrder, type StoredLine } from './resumedOrder'
+import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
+import { toResumedOrder } from './resumedOrder'
 
 test('an order comes back with its marks and rates, without what was returned', () => {
   const db = migratedDatabase()

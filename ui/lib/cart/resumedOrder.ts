@@ -3,43 +3,12 @@ import type { QueryRows } from '@/common/sql'
 import { isBirthdayMonth, type CartMember, type FoundMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
+import { isLive, readOrderLines, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
-import { readRow, readRows } from '@/ui/lib/read'
+import { readRow } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
-
-/** A row of `orders` that is still open, with its table's number. */
-export interface OpenOrder {
-  id: Id
-  order_no: string
-  status: string
-  table_id: Id | null
-  table_number?: string | null
-  member_id: Id | null
-  guest_count: number | null
-  /** Fraction. */
-  discount_rate: number | null
-  original_amount: number
-  discount_amount: number | null
-  wipe_zero_amount: number | null
-  service_fee: number | null
-  final_amount: number
-  remark: string | null
-  order_time: string | null
-  created_at: string
-  updated_at: string | null
-}
-
-/** A row of `order_items` with the unit of its dish. */
-export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
-  id: Id
-  dish_id: Id | null
-  dish_name: string
-  spec_name: string | null
-  status: number | null
-  is_returned: number | null
-}
 
 /** Orders from the online inbox carry their channel in front of the remark. */
 const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
@@ -87,7 +56,7 @@ export function toResumedOrder(
     guestCount: order.guest_count || 1,
     discountRate: toTenths(order.discount_rate),
     wipeZero: Number(order.wipe_zero_amount) || 0,
-    items: lines.filter((line) => line.status !== 2 && line.is_returned !== 1).map(toCartLine),
+    items: lines.filter(isLive).map(toCartLine),
     storedAmounts: isOnlineOrder(order)
       ? {
           originalAmount: order.original_amount,
@@ -109,12 +78,7 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
   )
   if (!order) return null
   const [lines, table, member, frozenFees] = await Promise.all([
-    readRows<StoredLine>(
-      query,
-      `SELECT oi.*, d.is_weight, d.unit FROM order_items oi LEFT JOIN dishes d ON d.id = oi.dish_id
-       WHERE oi.order_no = ? ORDER BY oi.id`,
-      [order.order_no],
-    ),
+    readOrderLines(query, order.order_no),
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
     readRow<FoundMember>(
       query,

@@ -133,6 +133,7 @@ describe('the promotion reduction', () => {
     expect(computeMarketingFen({ ...order, final_amount: 80, service_fee: 5 }, 200)).toBe(1500)
     expect(computeMarketingFen({ ...order, discount_rate: 1 })).toBe(1200)
     expect(computeMarketingFen({ ...order, final_amount: 95 })).toBe(0)
+    expect(computeMarketingFen({ order_no: 'R2', original_amount: 0 }, 800)).toBe(0)
   })
 
   it.each([

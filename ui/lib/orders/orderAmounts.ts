@@ -121,34 +121,31 @@ export const queryOrderAmountsFen = async (
 /**
  * The promotion reduction that an order's stored amounts imply. Without an order discount, the
  * stored discount is a plain amount that came with an order from outside, and counts as one.
+ * It is never more than the dishes cost: the fees that an empty order lacks are no promotion.
  */
 export function computeMarketingFen(order: AmountOrder, feesFen = 0): number {
   const discount = permille(order.discount_rate) === 1000 ? 0 : toFen(order.discount_amount)
-  return Math.max(
-    0,
-    toFen(order.original_amount) -
-      discount -
-      toFen(order.wipe_zero_amount) +
-      toFen(order.service_fee) +
-      feesFen -
-      toFen(order.final_amount),
-  )
+  const original = toFen(order.original_amount)
+  const unreduced =
+    original - discount - toFen(order.wipe_zero_amount) + toFen(order.service_fee) + feesFen
+  return Math.max(0, Math.min(original, unreduced - toFen(order.final_amount)))
 }
 
 /** An order's additional fees at the given subtotal in yuan, by default its stored one. */
-export async function computeOrderFeesFen(
+export const computeOrderFees = (
   query: QueryRows,
   order: AmountOrder,
   subtotal = Number(order.original_amount ?? 0),
-): Promise<number> {
-  const fees = await computeOrderAdditionalFees(query, {
+) =>
+  computeOrderAdditionalFees(query, {
     orderNo: order.order_no,
     subtotal,
     orderType: order.table_id === null ? 'takeout' : 'dine_in',
     peopleCount: order.guest_count || 1,
   })
-  return toFen(sumFees(fees))
-}
+
+export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrderFees>) =>
+  toFen(sumFees(await computeOrderFees(...order)))
 
 async function matchFullReductions(
   query: QueryRows,

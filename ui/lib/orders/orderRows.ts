@@ -1,7 +1,7 @@
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
-import { insertInto, isLiveLineSql, orderIdOf, updateRows } from '@/ui/lib/sql'
+import { insertInto, isLiveLineSql, orderIdOf, updateRows, type SqlRow } from '@/ui/lib/sql'
 import type { CartLine } from './cartLine'
 import { buildFeeUpsertSqls, type FeeRecord } from './fees'
 import { lineSubtotalFen } from './orderAmounts'
@@ -25,7 +25,7 @@ const editedColumns = ({ price, quantity, discount_rate, is_gift }: CartLine) =>
 export const insertOrderLine = (
   orderNo: string,
   line: CartLine,
-  servingStatus = line.serving_status ?? 0,
+  otherColumns?: SqlRow | null,
 ): GuardedStatement =>
   insertInto('order_items', {
     order_id: orderIdOf(orderNo),
@@ -44,8 +44,9 @@ export const insertOrderLine = (
     combo_name: line.combo_name ?? null,
     combo_allow_marketing: line.combo_allow_marketing ?? null,
     full_gift_activity_id: line.full_gift_activity_id ?? null,
-    serving_status: servingStatus,
+    serving_status: line.serving_status ?? 0,
     kitchen_printed: line.kitchen_printed ?? 0,
+    ...otherColumns,
   })
 
 /**
@@ -62,7 +63,7 @@ export function writeOrderLines(
   const served = servingStatus === undefined ? null : { serving_status: servingStatus }
   const write = (line: CartLine): GuardedStatement =>
     line.order_item_id == null
-      ? insertOrderLine(orderNo, line, servingStatus)
+      ? insertOrderLine(orderNo, line, served)
       : {
           ...updateRows(
             'order_items',
@@ -115,13 +116,16 @@ export async function isStoredAs(query: QueryRows, order: WrittenOrder): Promise
   return describeLines(lines) === describeLines(order.lines)
 }
 
-/** Writes the fees charged with the lines. A combo is charged without any, so none may stay. */
+/**
+ * Writes the fees charged with the lines. The cashier charges a combo without any, so none may
+ * stay; a table that was merged or split can have both.
+ */
 export function writeOrderFees(
   orderNo: string,
   lines: Pick<CartLine, 'combo_id'>[],
   fees: FeeRecord[],
 ): GuardedStatement[] {
-  if (lines.some((line) => line.combo_id != null)) {
+  if (!fees.length && lines.some((line) => line.combo_id != null)) {
     return [{ sql: 'DELETE FROM order_additional_fees WHERE order_no = ?', params: [orderNo] }]
   }
   const { sql, params } = orderIdOf(orderNo)

@@ -1,0 +1,48 @@
+import type { Id } from '@/common/id'
+import type { QueryRows } from '@/common/sql'
+import { readRows } from '@/ui/lib/read'
+import type { CartLine } from './cartLine'
+
+/** A row of `orders` that is still open, with its table's number. */
+export interface OpenOrder {
+  id: Id
+  order_no: string
+  status: string
+  table_id: Id | null
+  table_number?: string | null
+  member_id: Id | null
+  guest_count: number | null
+  /** Fraction. */
+  discount_rate: number | null
+  original_amount: number
+  discount_amount: number | null
+  wipe_zero_amount: number | null
+  service_fee: number | null
+  final_amount: number
+  remark: string | null
+  order_time: string | null
+  created_at: string
+  updated_at: string | null
+}
+
+/** A row of `order_items` with the unit of its dish. */
+export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
+  id: Id
+  dish_id: Id | null
+  dish_name: string
+  spec_name: string | null
+  subtotal?: number | null
+  status: number | null
+  is_returned: number | null
+}
+
+export const isLive = (line: StoredLine): boolean => line.status !== 2 && line.is_returned !== 1
+
+/** Returned lines too. By id, since `created_at` is UTC in some rows and local in others. */
+export const readOrderLines = (query: QueryRows, orderNo: string) =>
+  readRows<StoredLine>(
+    query,
+    `SELECT oi.*, d.is_weight, d.unit FROM order_items oi LEFT JOIN dishes d ON d.id = oi.dish_id
+     WHERE oi.order_no = ? ORDER BY oi.id`,
+    [orderNo],
+  )
