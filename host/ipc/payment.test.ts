@@ -205,6 +205,7 @@ describe('a pay code', () => {
     ['a proxy’s JSON', body({ message: 'Bad Gateway' }), /^解析响应失败: \{"message"/],
     ['a success without data', body({ success: true }), /^解析响应失败: /],
     ['a page that quotes it', { answer: { body: `<p>${charge.authCode}` } }, /^解析响应失败: <p>/],
+    ['a long page', { answer: { body: charge.authCode.padStart(201) } }, /^解析响应失败: +…$/],
     ['a cut connection', { answer: 'hang up' }, /^请求失败: ./],
     ['half a reply', { answer: 'break off' }, /^请求失败: ./],
   ])('answered by %s fails in the words that the checkout knows', async (_, fault, message) => {

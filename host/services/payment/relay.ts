@@ -17,6 +17,11 @@ export type Envelope<Data> =
 type Fields = Record<string, string | number | null | undefined>
 
 const IDLE_TIMEOUT = 30_000
+const LONGEST_EXCERPT = 200
+
+/** A whole error page would fill the screen and the log. No word is cut: it may be a pay code. */
+const excerpt = (text: string) =>
+  text.length > LONGEST_EXCERPT ? text.slice(0, LONGEST_EXCERPT).replace(/\w*$/, '…') : text
 
 export function generateSign(parameters: Fields, secret: string): string {
   const pairs = Object.keys(parameters)
@@ -69,6 +74,6 @@ export async function sendRequest<Data>(
     throw new Error(`请求失败: ${messageOf(error) || error.code}`)
   })
   const reply = parseJson(text)
-  if (!isRecord(reply) || !isFromRelay(reply)) throw new Error(`解析响应失败: ${text}`)
+  if (!isRecord(reply) || !isFromRelay(reply)) throw new Error(`解析响应失败: ${excerpt(text)}`)
   return { ...reply, success: reply.success === true } as Envelope<Data>
 }
