@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { toFen } from '@/common/money'
+import { eventually } from '@/testing/application'
+import type { RelayFault } from '@/testing/fakeRelay'
+import { startOnlineTill } from '@/testing/onlineTill'
+
+const payCode = '284567890123456789'
+
+let till: Awaited<ReturnType<typeof startOnlineTill>>
+
+beforeAll(async () => {
+  till = await startOnlineTill()
+})
+afterAll(() => till?.stop())
+
+beforeEach(async () => {
+  till.relay.faults.clear()
+  till.relay.outcomes.payCode = 'success'
+  await till.checkOut('微信')
+})
+
+/** The sales that were booked as paid by the relay's latest order. */
+async function booked() {
+  const { orderNo, outTradeNo } = till.relay.orders.at(-1)!
+  const sales = await till.query<{ pay_method: string; amount: number }>(
+    `SELECT o.pay_method, p.amount FROM orders o
+     JOIN payment_transactions p ON p.transaction_no = 'PAY' || o.order_no
+     WHERE o.status = 'completed' AND p.extra_data = ?`,
+    [JSON.stringify({ out_trade_no: outTradeNo, platform_order_no: orderNo })],
+  )
+  return sales.map(({ pay_method, amount }) => [pay_method, toFen(amount)])
+}
+
+const asked = (operation: string) =>
+  till.relay.requests.filter((each) => each.operation === operation).length
+
+async function scanPayCode() {
+  await till.press('扫码盒子')
+  await till.app.page.waitForSelector('input[placeholder^=请扫描顾客付款码]:focus')
+  await till.scan(payCode)
+}
+
+test('a sale by the merchant’s code is booked once the guest has paid, and by no forged push', async () => {
+  const { orderNo, amount } = await till.showCode()
+  for (const status of ['success', 'closed'] as const) {
+    const before = asked('query')
+    till.relay.push({ orderNo, status })
+    await eventually(() => asked('query') > before, 'the query about the push')
+  }
+  await till.findButton('手动确认收款')
+  expect(await booked()).toEqual([])
+
+  till.relay.pay(orderNo)
+  await till.says('结账成功')
+  expect([amount, await booked()]).toEqual([68.5, [['wechat', 6850]]])
+})
+
+test('a sale by a pay code is booked in the code’s channel once the guest has confirmed', async () => {
+  till.relay.outcomes.payCode = 'pending'
+  await scanPayCode()
+  await till.says('正在处理支付')
+  till.relay.pay(till.relay.orders.at(-1)!.orderNo)
+  await till.says('结账成功')
+  expect(await booked()).toEqual([['alipay', 6850]])
+})
+
+test('a cancelled code is closed; one that was paid at the last moment is warned of', async () => {
+  const cancelled = await till.showCode()
+  await till.press('取消')
+  await eventually(() => cancelled.status === 'closed', 'the order to be closed')
+
+  till.relay.faults.set('query', { answer: { status: 502, body: '<h1>Bad Gateway</h1>' } })
+  till.relay.pay((await till.showCode()).orderNo)
+  await till.press('取消')
+  await till.says('请人工核对是否收到付款')
+  expect(await booked()).toEqual([])
+})
+
+test.each<RelayFault['answer']>(['hang up', { status: 504, body: '{"message":"timeout"}' }])(
+  'a charge that is answered with %j is left to be checked by hand',
+  async (answer) => {
+    const before = asked('micropay')
+    till.relay.faults.set('micropay', { answer })
+    await scanPayCode()
+    await till.says('请务必核实该笔支付状态后再手动结账')
+    expect([asked('micropay') - before, await booked()]).toEqual([1, []])
+    for (const secret of [payCode, till.relay.config.apiSecret])
+      expect(till.app.output()).not.toContain(secret)
+  },
+)
