@@ -1,4 +1,4 @@
-import { browserProgram, openPageAhead, usePagesPort } from '@/shell/browser'
+import { browserProgram, startBrowserAhead, usePagesPort } from '@/shell/browser'
 import { hasDisplay } from '@/shell/display'
 import { acceptDownloads } from '@/shell/downloads'
 import { becomeOnlyHost } from '@/shell/instance'
@@ -12,7 +12,7 @@ async function startBrowser() {
   const { server, port } = await servePages()
   debugLog('[Init] Pages on port', port)
   usePagesPort(port)
-  openPageAhead()
+  startBrowserAhead()
   return server
 }
 

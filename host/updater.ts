@@ -61,4 +61,5 @@ export const getAppVersion = async () => ({
   productName: 'Mensaro',
   platform,
   machineId: await getMachineId(),
+  website: process.env.MENSARO_WEBSITE_URL?.trim() ?? '',
 })

@@ -1,9 +1,7 @@
-import { build } from './build.js'
 import { followNpm } from './followNpm.js'
-import { install } from './install.js'
+import { prepare } from './prepare.js'
 
-install()
-build()
+await prepare()
 const { createServer } = await import('vite')
 await (await createServer()).listen()
 // The page server would end the process before the host has closed its database.

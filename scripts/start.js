@@ -1,9 +1,8 @@
 import { spawn } from 'node:child_process'
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { build } from './build.js'
 import { followNpm } from './followNpm.js'
-import { install } from './install.js'
+import { prepare } from './prepare.js'
 
 // A start at log-in comes from anywhere.
 process.chdir(dirname(dirname(fileURLToPath(import.meta.url))))
@@ -15,8 +14,7 @@ if (process.argv.includes('--background')) {
   process.exit()
 }
 
-install()
-build()
+await prepare()
 followNpm()
 process.setSourceMapsEnabled(true)
 await import(new URL('../dist/host/main.js', import.meta.url).href)

@@ -7,7 +7,7 @@ import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.j
 import { findBrowser } from './browserPath.js'
 import { hasDisplay } from './display'
 import { chineseLocale } from './locale'
-import { newPageAddress } from './pages'
+import { fromDevServer, newPageAddress } from './pages'
 import { userDataDir } from './paths'
 
 type Commands = ProtocolMapping.Commands
@@ -72,6 +72,8 @@ function browserArguments(pagesPort: number): string[] {
     '--lang=zh-CN',
     // Windows start where nobody sees them, and are shown once their page has something to show.
     '--window-position=-10000,-10000',
+    // A window manager that keeps every window on the screen finds next to nothing to keep.
+    hasDisplay() ? '--window-size=1,1' : '--headless',
     // The host hears every console line with its place; without this, the page's first one has all its
     // scripts parsed again.
     '--js-flags=--no-enable-lazy-source-positions',
@@ -132,15 +134,11 @@ export function browserProgram(): string {
   return path
 }
 
-function launch(startAddress: string): Browser {
+function launch(): Browser {
   prepareProfile()
   const child = spawn(
     browserProgram(),
-    [
-      ...browserArguments(pagesPort),
-      '--remote-debugging-pipe',
-      ...(hasDisplay() ? [`--app=${startAddress}`] : ['--headless', startAddress]),
-    ],
+    [...browserArguments(pagesPort), '--remote-debugging-pipe', '--no-startup-window'],
     { env: chineseLocale(), stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   )
   const [, , , commands, answers] = child.stdio as unknown as [null, null, null, Writable, Readable]
@@ -205,6 +203,11 @@ function launch(startAddress: string): Browser {
   return browser
 }
 
+const isTools = ({ url }: { url: string }) => url.startsWith('devtools:')
+
+/** Their console reaches the bridge, and no script can keep their keys from a page that has none. */
+const isForbiddenTools = (target: { url: string }) => isTools(target) && !fromDevServer
+
 function receiveFromBrowser(
   method: string,
   params: unknown,
@@ -215,9 +218,10 @@ function receiveFromBrowser(
     const send = sendTo(sessionId)
     const opened = expected.get(targetInfo.url)
     if (!opened) {
+      if (isForbiddenTools(targetInfo)) return
       // A page that waits for its start would hold up the one that opened it.
       send('Runtime.runIfWaitingForDebugger').catch(() => {})
-      if (targetInfo.url.startsWith('devtools:')) return
+      if (isTools(targetInfo)) return
       send('Page.close').catch(() => {})
       browserEvents.emit('uninvited')
       return
@@ -226,6 +230,10 @@ function receiveFromBrowser(
     const events = new EventEmitter()
     sessions.set(sessionId, { id: targetInfo.targetId, events })
     opened({ id: targetInfo.targetId, send, on: (event, listener) => events.on(event, listener) })
+  } else if (method === 'Target.targetCreated' || method === 'Target.targetInfoChanged') {
+    const { targetInfo } = params as Events['Target.targetCreated'][0]
+    if (isForbiddenTools(targetInfo))
+      sendToBrowser('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
   } else if (method === 'Target.detachedFromTarget') {
     const { sessionId } = params as Events['Target.detachedFromTarget'][0]
     const session = sessions.get(sessionId)
@@ -249,7 +257,7 @@ async function attachTo(browser: Browser): Promise<void> {
   const filter = [{ type: 'page' }, { exclude: true }]
   const [{ product, jsVersion }] = await Promise.all([
     browser.send('Browser.getVersion'),
-    browser.send('Target.setDiscoverTargets', { discover: true, filter }),
+    browser.send('Target.setDiscoverTargets', { discover: true }),
     browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
@@ -265,59 +273,59 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 /** How a start ends while another browser, still closing, has the profile: with or without a window. */
 const PROFILE_IN_USE = [0, 21]
 
-/** The browser, started if need be. */
-async function startedWith(address: string): Promise<{ browser: Browser; started: boolean }> {
-  if (running) return { browser: running, started: false }
+async function start(): Promise<Browser> {
   for (const deadline = Date.now() + OPEN_TIMEOUT; ; await pause(200)) {
-    const browser = launch(address)
+    const browser = launch()
     running = browser
     try {
       await attachTo(browser)
       browserEvents.emit('started')
-      return { browser, started: true }
+      return browser
     } catch {
       const code = await browser.exited
-      if (!PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
+      if (browser.closing || !PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
         throw new Error(`浏览器无法启动（退出码 ${code}）`)
     }
   }
 }
 
-let opening: Promise<unknown> = Promise.resolve()
-let ahead: Promise<Page> | undefined
-let lastPage = 0
+let starting: Promise<Browser> | undefined
 
-/** Starts the browser while its first page is not yet needed. */
-export function openPageAhead(): void {
-  ahead = openNow()
-  ahead.catch(() => {})
-}
+/** The browser, started if need be; it has no window until a page is opened. */
+const startedBrowser = async (): Promise<Browser> =>
+  starting ?? running ?? (starting = start().finally(() => (starting = undefined)))
+
+/** Starts the browser while no page is needed yet; the first page tries again and tells of a failure. */
+export const startBrowserAhead = (): void => void startedBrowser().catch(() => {})
+
+let opening: Promise<unknown> = Promise.resolve()
+let lastPage = 0
 
 /** Opens a window out of sight, whose page waits with its first document until it is told to run. */
 export function openPage(): Promise<Page> {
-  const page = ahead ?? opening.then(openNow)
-  ahead = undefined
   const opened = new Promise<Page>((resolve, reject) => {
-    // Not counted while a page is opened ahead: the first start waits for its user to note a password.
     const late = setTimeout(() => {
       expected.clear()
       reject(new Error('窗口无法打开'))
     }, OPEN_TIMEOUT)
-    void page.then(resolve, reject).finally(() => clearTimeout(late))
+    void opening
+      .then(openNow)
+      .then(resolve, reject)
+      .finally(() => clearTimeout(late))
   })
   opening = opened.catch(() => {})
   return opened
 }
 
 async function openNow(): Promise<Page> {
+  const browser = await startedBrowser()
   lastPage += 1
   const address = newPageAddress(lastPage)
   const attached = new Promise<Page>((resolve) => expected.set(address, resolve))
-  const { browser, started } = await startedWith(address)
-  if (started) return attached
   if (!hasDisplay()) {
     await browser.send('Target.createTarget', { url: address, newWindow: true })
   } else {
+    // Only a start of the program opens a window without tabs; it hands over to the running one.
     spawn(browserProgram(), [...browserArguments(pagesPort), `--app=${address}`], {
       env: chineseLocale(),
       stdio: 'ignore',

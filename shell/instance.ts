@@ -1,17 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { connect, createServer, type AddressInfo } from 'node:net'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
 import Database from 'better-sqlite3'
 import { app } from './app'
 import { userDataDir } from './paths'
-
-const ANSWER_WITHIN = 5000
-const SHOWN = 'shown'
-
-/** Where the running host can be asked, written by it. */
-const addressFile = () => join(userDataDir(), 'host.address')
+import { addressFile, ANSWER_WITHIN, askRunningHost, SHOWN } from './runningHost.js'
 
 /** An open transaction holds a lock of the system's that ends with its process, however it ends. */
 function takeLock(): boolean {
@@ -44,18 +38,6 @@ async function answerLaterStarts(): Promise<void> {
   server.unref()
 }
 
-async function askRunningHost(): Promise<boolean> {
-  try {
-    const [port, key] = readFileSync(addressFile(), 'utf8').split(' ')
-    const socket = connect({ host: '127.0.0.1', port: Number(port), timeout: ANSWER_WITHIN })
-    socket.on('timeout', () => socket.destroy())
-    socket.write(key)
-    return (await text(socket)) === SHOWN
-  } catch {
-    return false
-  }
-}
-
 /**
  * Whether this process is the only host of the data folder. If another one is, it has been asked to
  * show its window. One that is just ending does not answer, and its place is taken.
@@ -67,7 +49,7 @@ export async function becomeOnlyHost(): Promise<boolean> {
       await answerLaterStarts()
       return true
     }
-    if (await askRunningHost()) return false
+    if ((await askRunningHost()) === 'shown') return false
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   throw new Error('程序已在运行，但没有响应。请在系统中结束它，或重新启动电脑后再试。')

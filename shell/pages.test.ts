@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -31,6 +31,23 @@ test.each([
 ])('a video from disk, asked for %s', async (range, ...answer) => {
   expect(await ask(new URL(mediaAddress(video)).pathname, range)).toEqual(answer)
 })
+
+test.runIf(process.platform === 'linux')(
+  'a request that is broken off leaves no file open',
+  async () => {
+    const film = `${video}.long.mp4`
+    writeFileSync(film, '')
+    truncateSync(film, 2 ** 28)
+    const { pathname: path } = new URL(mediaAddress(film))
+    const openFiles = () => readdirSync('/proc/self/fd').length
+    const before = openFiles()
+    for (let seek = 0; seek < 20; seek++) {
+      const request = { host: '127.0.0.1', port, path, headers: { host: 'mensaro.localhost' } }
+      await new Promise((resolve) => get(request, (response) => resolve(response.destroy())))
+    }
+    await expect.poll(openFiles, { timeout: 10_000 }).toBeLessThanOrEqual(before)
+  },
+)
 
 test.each(['/media/unknown/菜', '/../package.json', '/..%2f..%2fpackage.json', '/%00', '/%'])(
   'nothing else on the disk can be reached: %s',

@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, sep } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { appDir, isPackaged } from './build'
 import { MEDIA_PATH, mediaFile } from './media'
 
@@ -112,9 +113,8 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
     ...(request.headers.range && { 'Content-Range': `bytes ${start}-${end}/${found.size}` }),
   })
   if (request.method === 'HEAD' || end < start) return void response.end()
-  createReadStream(file, { start, end })
-    .on('error', () => response.destroy())
-    .pipe(response)
+  // Whichever end breaks off takes the other along: seeking in a video must not leave its file open.
+  await pipeline(createReadStream(file, { start, end }), response).catch(() => {})
 }
 
 /** Serves the pages on a free port of this machine, which only the browser's host rule names. */

@@ -6,7 +6,7 @@ import { browserEvents, browserIsRunning, openPage, sendToBrowser, type Page } f
 import { keepOnTop } from './onTop'
 import { readConsole, type ConsoleMessage } from './pageConsole'
 import { pageProcesses, type PageGone } from './pageGone'
-import { isNewPage, pagesOrigin } from './pages'
+import { isNewPage } from './pages'
 
 export interface Bounds {
   x: number
@@ -55,6 +55,7 @@ type WindowState = 'normal' | 'maximized' | 'fullscreen'
 
 const LOOK_EVERY = 5000
 const HANGS_AFTER = 15_000
+const SETTLED_AFTER = 300
 
 const windows = new Map<string, AppWindow>()
 const work = new Set<Promise<unknown>>()
@@ -82,6 +83,9 @@ export async function keepOpenWhile<T>(task: Promise<T>): Promise<T> {
 /** Settles when everything that keeps the application open has ended. */
 export const workDone = (): Promise<unknown> => Promise.allSettled(work)
 
+/** An address without its query and its route. */
+const documentOf = (address: string) => address.replace(/[?#].*/s, '')
+
 function reportGone(window: AppWindow, details: PageGone): void {
   window.emit('gone', details)
   pageProcesses.emit('gone', details)
@@ -95,6 +99,9 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   isClosed = false
   private bounds: Bounds | undefined
   private state: WindowState = 'normal'
+  private leastSize = { width: 0, height: 0 }
+  /** The only document that may come into this window: the one that the host loaded. */
+  private ownDocument = ''
   private document = ''
   private painted = false
   /** What has to be in place before the first document. */
@@ -129,12 +136,13 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       }
     })
     page.on('Fetch.requestPaused', ({ requestId, request }) => {
-      const ours = request.url.startsWith(`${pagesOrigin}/`)
       // A refusal without an error page: the page that stands there stays.
-      if (ours) this.tell('Fetch.continueRequest', { requestId })
+      if (documentOf(request.url) === this.ownDocument)
+        this.tell('Fetch.continueRequest', { requestId })
       else this.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     })
     this.watchForHanging()
+    this.watchShape()
   }
 
   /** Sends a command whose failure only means that the window has closed meanwhile. */
@@ -154,6 +162,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   async load(address: string): Promise<void> {
+    this.ownDocument = documentOf(address)
     this.emit('loading')
     await Promise.all(this.preparations)
     const loading = this.page.send('Page.navigate', { url: address })
@@ -173,6 +182,10 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   place(bounds: Bounds): void {
     this.bounds = bounds
     if (this.isVisible) this.arrange()
+  }
+
+  keepAtLeast(width: number, height: number): void {
+    this.leastSize = { width, height }
   }
 
   show(state: WindowState = 'normal'): void {
@@ -244,6 +257,29 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     }, LOOK_EVERY)
     this.once('gone', () => clearInterval(look))
     this.once('closed', () => clearInterval(look))
+  }
+
+  /** The browser knows no least size, and a held Escape ends full screen: both are undone after. */
+  private watchShape(): void {
+    let settled: NodeJS.Timeout | undefined
+    this.page.on('Page.frameResized', () => {
+      clearTimeout(settled)
+      settled = setTimeout(() => void this.restoreShape().catch(() => {}), SETTLED_AFTER)
+    })
+  }
+
+  private async restoreShape(): Promise<void> {
+    if (!this.isVisible) return
+    const { bounds } = await this.page.send('Browser.getWindowForTarget')
+    const { windowState, width = 0, height = 0 } = bounds
+    if (windowState === 'minimized' || windowState === 'fullscreen') return
+    if (this.state === 'fullscreen') return this.arrange()
+    const least = this.leastSize
+    if (windowState === 'normal' && (width < least.width || height < least.height))
+      this.setBounds({
+        width: Math.max(width, least.width),
+        height: Math.max(height, least.height),
+      })
   }
 
   private arrange(): void {

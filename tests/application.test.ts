@@ -1,4 +1,6 @@
+import { execFile } from 'node:child_process'
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -9,6 +11,8 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { Page, Protocol } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import HostSocket from 'ws'
 import {
@@ -74,21 +78,19 @@ test('strangers get no answer, and the till goes on', async () => {
   )
   await expect(refusal).rejects.toThrow('db:exec')
 
-  const closedWith = await app.page.evaluate(async () => {
-    const socket = new WebSocket('ws://mensaro.localhost/bridge')
-    socket.onopen = () => socket.send('a wrong key')
-    return new Promise((resolve) => (socket.onclose = ({ code }) => resolve(code)))
-  })
-  expect(closedWith).toBe(1008)
-
   const port = /Pages on port (\d+)/.exec(app.output())![1]
   expect((await fetch(`http://127.0.0.1:${port}/ui/`)).status).toBe(403)
-  const foreign = new HostSocket(`ws://127.0.0.1:${port}/bridge`, {
-    headers: { Host: 'mensaro.localhost' },
-    origin: 'http://example.com',
-  })
-  const answer = await new Promise((resolve) => foreign.on('error', resolve))
-  expect(String(answer)).toContain('403')
+  // Who lacks the secret is refused at the handshake, before a frame of any size can come.
+  for (const [origin, secret] of [
+    ['http://example.com', []],
+    ['http://mensaro.localhost', []],
+    ['http://mensaro.localhost', ['a-wrong-key']],
+  ] as const) {
+    const headers = { Host: 'mensaro.localhost' }
+    const socket = new HostSocket(`ws://127.0.0.1:${port}/bridge`, [...secret], { headers, origin })
+    const answer = await new Promise((resolve) => socket.on('error', resolve).on('open', resolve))
+    expect(String(answer)).toContain('403')
+  }
 
   expect(await app.page.evaluate(() => window.mensaro.getVersion())).toBe('1.0.0')
 })
@@ -104,12 +106,44 @@ test('no link, popup or address leads out of the application', async () => {
     location.href = 'http://example.com/'
   })
   const devtools = await page.createCDPSession()
-  const { errorText } = await devtools.send('Page.navigate', { url: 'file:///etc/hostname' })
-  expect(errorText).toBe('net::ERR_ABORTED')
+  const relative = ['www.example.com', '/icon.svg', '/new/1'].map(
+    (link) => new URL(link, page.url()).href,
+  )
+  for (const url of ['file:///etc/hostname', ...relative]) {
+    const { errorText } = await devtools.send('Page.navigate', { url })
+    expect(errorText, url).toBe('net::ERR_ABORTED')
+  }
   await eventually(async () => (await browser.pages()).length === 1, 'one page')
   expect(page.url()).toMatch(/^http:\/\/mensaro\.localhost\/ui\//)
   expect(await page.evaluate(() => document.title)).toContain('登录')
 })
+
+test('developer tools are closed, however they were opened', async () => {
+  const browser = await app.browser.target().createCDPSession()
+  const { targetInfo } = await (await app.page.createCDPSession()).send('Target.getTargetInfo')
+  const tools = await browser.send('Target.openDevTools', { targetId: targetInfo.targetId })
+  await eventually(
+    async () => {
+      const { targetInfos } = await browser.send('Target.getTargets')
+      return targetInfos.every(({ targetId }) => targetId !== tools.targetId)
+    },
+    'the tools to close',
+    10_000,
+  )
+})
+
+/** Changes a page's window as its user would, and waits for what the host makes of that. */
+async function reshape(page: Page, bounds: Protocol.Browser.Bounds, expected: object) {
+  const session = await page.createCDPSession()
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
+  await session.send('Browser.setWindowBounds', { windowId, bounds })
+  const shape = async () => (await session.send('Browser.getWindowForTarget')).bounds
+  await expect.poll(shape, { timeout: 10_000 }).toMatchObject(expected)
+}
+
+test('the main window keeps its least size', () =>
+  reshape(app.page, { width: 600, height: 800 }, { width: 1200, height: 800 }))
 
 test('downloads land in the download folder, numbered when the name is taken', async () => {
   await app.page.evaluate(() => {
@@ -132,13 +166,30 @@ test('the full-screen cashier is there once, and closing it twice does no harm',
   })
   expect(both).toEqual([{ success: true }, { success: true }])
   expect(await browser.pages()).toHaveLength(2)
-  // Its own answer comes to a window that has gone.
   const cashier = (await browser.pages()).find((each) => each !== page)!
+  // A held Escape ends full screen.
+  await cashier.waitForFunction(() => outerWidth === screen.width && outerHeight === screen.height)
+  await reshape(cashier, { width: 640 }, { windowState: 'fullscreen' })
+  // Its own answer comes to a window that has gone.
   await cashier.evaluate(() => void window.mensaro.window.closeCashierFullscreen())
   await eventually(async () => (await browser.pages()).length === 1, 'the cashier window to close')
   expect(await page.evaluate(() => window.mensaro.window.closeCashierFullscreen())).toEqual({
     success: true,
   })
+})
+
+test('`npm start` neither installs nor builds under the running till', async () => {
+  // An update that has only been unpacked.
+  const update = newFolder()
+  for (const part of ['package.json', 'scripts', 'shell'])
+    cpSync(part, join(update, part), { recursive: true })
+  const env = { ...process.env, MENSARO_DATA_DIR: app.dataDir }
+  const { stdout } = await promisify(execFile)(
+    process.execPath,
+    [join(update, 'scripts/start.js')],
+    { env },
+  )
+  expect(stdout).toBe('程序已在运行，已显示它的窗口\n')
 })
 
 test('a later start shows the running till, and one that hangs is told of', async () => {

@@ -46,10 +46,9 @@ function receive(message: unknown[]): void {
 }
 
 function connect(): void {
-  socket = new WebSocket(mensaroWindow.address)
+  socket = new WebSocket(mensaroWindow.address, mensaroWindow.secret)
   socket.binaryType = 'arraybuffer'
   socket.onopen = () => {
-    socket.send(mensaroWindow.secret)
     for (const message of waiting) socket.send(message)
     waiting = []
   }

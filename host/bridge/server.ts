@@ -25,7 +25,6 @@ interface Line {
   waiting: (string | Uint8Array)[]
 }
 
-const HELLO_WITHIN = 10_000
 const MOST_WAITING = 100
 
 const lines = new Map<string, Line>()
@@ -81,31 +80,21 @@ const bytesOf = (data: RawData): Uint8Array => {
   return new Uint8Array(buffer, byteOffset, length)
 }
 
-function welcome(socket: WebSocket, served: Served): void {
-  let line: Line | undefined
-  const refuse = () => socket.close(1008)
-  const late = setTimeout(refuse, HELLO_WITHIN)
+function welcome(socket: WebSocket, line: Line, served: Served): void {
   socket.on('error', () => {})
-  socket.on('close', () => clearTimeout(late))
   socket.on('message', (data, isBinary) => {
-    if (line) {
-      let message: unknown[]
-      try {
-        message = decode(isBinary ? bytesOf(data) : String(data))
-      } catch {
-        return refuse()
-      }
-      answer({ ...line, socket }, served, message).catch((error: unknown) =>
-        console.error('处理页面请求失败:', error),
-      )
-      return
+    let message: unknown[]
+    try {
+      message = decode(isBinary ? bytesOf(data) : String(data))
+    } catch {
+      return socket.close(1008)
     }
-    clearTimeout(late)
-    line = lines.get(String(data))
-    if (!line) return refuse()
-    line.socket = socket
-    for (const message of line.waiting.splice(0)) socket.send(message)
+    answer({ ...line, socket }, served, message).catch((error: unknown) =>
+      console.error('处理页面请求失败:', error),
+    )
   })
+  line.socket = socket
+  for (const message of line.waiting.splice(0)) socket.send(message)
 }
 
 /** Answers the windows that were given the bridge, and nobody else who finds the port. */
@@ -113,8 +102,11 @@ export function serveBridge(server: Server, served: Served): void {
   const sockets = new WebSocketServer({ noServer: true })
   server.on('upgrade', (request, socket, head) => {
     socket.on('error', () => {})
-    if (!isFromOurPage(request)) return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n')
-    sockets.handleUpgrade(request, socket, head, (connected) => welcome(connected, served))
+    // The secret comes with the handshake, so that a stranger never gets to send a frame.
+    const line =
+      isFromOurPage(request) && lines.get(request.headers['sec-websocket-protocol'] ?? '')
+    if (!line) return socket.end('HTTP/1.1 403 Forbidden\r\n\r\n', () => socket.destroy())
+    sockets.handleUpgrade(request, socket, head, (connected) => welcome(connected, line, served))
   })
 }
 

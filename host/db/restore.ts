@@ -5,7 +5,7 @@ import { close, get, getDb, getDbPath } from '.'
 import { openConnection, type Connection } from './connection'
 import { loadDump } from './dump'
 import { runMigrationsOn } from './migrations'
-import { copyDatabase, isSound } from './snapshot'
+import { copyDatabase, isSound, quickCheck } from './snapshot'
 
 /*
  * The database that takes the store's place is built beside it, as a draft, and renamed over it
@@ -90,7 +90,10 @@ export async function buildDraft(
     db.close()
   }
   // Nothing writes to the draft after this.
-  if (!(await isSound(draft())))
+  const answer = await quickCheck(draft()).catch((error) =>
+    console.error('恢复后完整性校验异常:', error),
+  )
+  if (answer !== 'ok')
     throw Object.assign(new Error('完整性校验未通过'), { code: 'SQLITE_CORRUPT' })
 }
 

@@ -179,7 +179,8 @@ test('sends the five newest crash logs every three hours, and cleans old ones on
   const daysAgo = (days: number) => Date.now() / 1000 - days * 86_400
   utimesSync(join(errors, 'error_1.log'), 0, daysAgo(31))
   utimesSync(join(errors, 'error_2.log'), 0, daysAgo(29))
-  expect(diagnostics['log:cleanOldErrors'](null)).toEqual({ success: true, deletedCount: 1 })
+  const cleaned = ['', null, ' ', -1].map((days) => diagnostics['log:cleanOldErrors'](days))
+  expect(cleaned).toEqual([1, 0, 0, 0].map((deletedCount) => ({ success: true, deletedCount })))
   const left = diagnostics['log:getErrorLogs']().logs.map(({ filename }) => filename)
   expect(left).toHaveLength(6)
   expect(left).not.toContain('error_1.log')

@@ -8,7 +8,7 @@ import { checkNetwork, uploadErrorLog, uploadLog } from '@/host/services/diagnos
 import { checkForUpdates, getAppVersion } from '@/host/updater'
 import { appLogPath } from '@/host/utils/appLog'
 import { showFolder } from '@/host/utils/open'
-import { answerData, answerDone } from './answer'
+import { answer, answerData, answerDone } from './answer'
 
 /** A page can have crash logs sent, and no other file of this computer. */
 function uploadListedLog(path?: string) {
@@ -18,7 +18,7 @@ function uploadListedLog(path?: string) {
 }
 
 export const diagnosticsHandlers = {
-  'log:upload': () => uploadLog(appLogPath()),
+  'log:upload': () => answer('上传日志失败', () => uploadLog(appLogPath())),
   'log:getErrorLogs': () => ({ success: true as const, logs: getErrorLogs() }),
   'log:uploadError': uploadListedLog,
   'log:cleanOldErrors': cleanOldErrorLogs,

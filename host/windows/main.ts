@@ -66,6 +66,7 @@ export async function createWindow(): Promise<AppWindow> {
   const bounds = mainWindowBounds(display?.workArea ?? { width: 1500, height: 1000 })
   debugLog('[Window] Bounds:', bounds)
   window.place(bounds)
+  window.keepAtLeast(MIN_WIDTH, MIN_HEIGHT)
 
   const showMaximised = () => window.show('maximized')
   window.once('ready', () => {

@@ -80,7 +80,8 @@ async function logAndUploadError(type: CrashType, error: unknown): Promise<void>
 /** Leaves a crash log of every failure that nothing caught, and of every page that died. */
 export function setupErrorHandlers(): void {
   try {
-    mkdirSync(getErrorLogDir(), { recursive: true })
+    if (mkdirSync(getErrorLogDir(), { recursive: true }))
+      console.log('错误日志目录已创建:', getErrorLogDir())
   } catch (error) {
     console.error('创建错误日志目录失败:', error)
   }
@@ -98,6 +99,7 @@ export function setupErrorHandlers(): void {
     // The dead page may have been the last, and the question still needs its answer.
     void keepOpenWhile(logAndUploadError('RenderProcessGone', error))
   })
+  console.log('全局错误处理器已设置')
 }
 
 /** Newest first. */
@@ -119,10 +121,11 @@ export function getErrorLogs() {
 
 const DAY = 24 * 60 * 60 * 1000
 
-/** An emptied field keeps the usual 30 days, and does not delete everything. */
-export function cleanOldErrorLogs(daysToKeep?: number | null) {
+/** An emptied field, or anything else that is no count of days, keeps the usual 30 days. */
+export function cleanOldErrorLogs(daysToKeep?: number | string | null) {
   try {
-    const oldest = Date.now() - (daysToKeep ?? 30) * DAY
+    const days = Number.parseFloat(String(daysToKeep))
+    const oldest = Date.now() - (days >= 0 ? days : 30) * DAY
     const paths = readdirSync(getErrorLogDir()).map((name) => join(getErrorLogDir(), name))
     const old = paths.filter((path) => statSync(path).mtimeMs < oldest)
     for (const path of old) rmSync(path)

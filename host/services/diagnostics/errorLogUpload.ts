@@ -1,3 +1,4 @@
+import { messageOf } from '@/common/error'
 import { debugLog } from '@/host/utils/fatal'
 import { getErrorLogs } from './errorHandler'
 import { checkNetwork, uploadErrorLog } from './reportService'
@@ -16,8 +17,11 @@ async function uploadNewestErrorLogs(): Promise<void> {
   if (logs.length === 0) return debugLog('[ErrorLog] 没有错误日志需要上报')
   let sent = 0
   for (const { path, filename } of logs) {
-    const { success } = await uploadErrorLog(path)
-    if (!success) continue
+    const { success, message } = await uploadErrorLog(path)
+    if (!success) {
+      console.error('[ErrorLog] 错误日志上报失败:', filename, message)
+      continue
+    }
     sent += 1
     debugLog('[ErrorLog] 错误日志上报成功:', filename)
   }
@@ -28,7 +32,9 @@ async function uploadNewestErrorLogs(): Promise<void> {
 export function startPeriodicErrorLogUpload(): void {
   timer ??= setTimeout(() => {
     debugLog('[ErrorLog] 启动定期错误日志上报（每3小时一次）')
-    timer = setInterval(() => void uploadNewestErrorLogs(), EVERY)
+    const failed = (error: unknown) =>
+      console.error('[ErrorLog] 定期错误日志上报失败:', messageOf(error))
+    timer = setInterval(() => void uploadNewestErrorLogs().catch(failed), EVERY)
   }, 3000)
 }
 

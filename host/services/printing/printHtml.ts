@@ -34,7 +34,10 @@ export async function printWithin(
 ): Promise<void> {
   const stop = new AbortController()
   const timeout = new Promise<never>((_, reject) => {
-    stop.signal.addEventListener('abort', () => reject(new Error(timeoutText)))
+    stop.signal.addEventListener('abort', () => {
+      console.error('打印超时 - 请检查打印机是否连接')
+      reject(new Error(timeoutText))
+    })
   })
   const stopAfter = (ms: number) => setTimeout(() => stop.abort(), ms)
   let timer: NodeJS.Timeout | undefined = stopAfter(START_LIMIT + limit)

@@ -34,7 +34,9 @@ export async function requestUpdateCheck() {
 
 const builtInVersion = { version: '1.4.0' }
 
-export async function loadAppVersionInfo(): Promise<{ version: string } | undefined> {
+export async function loadAppVersionInfo(): Promise<
+  { version: string; website?: string } | undefined
+> {
   const { updater } = window.mensaro
   if (!updater) {
     console.warn('更新功能不可用，使用默认版本信息')
@@ -59,6 +61,9 @@ export const downloadLinks = (update: Update) => [
     address: addressOf(link),
   })),
 ]
+
+export const withScheme = (address: string): string =>
+  address.startsWith('http') ? address : `https://${address}`
 
 export const shorten = (address: string): string =>
   address.length > 50 ? `${address.slice(0, 47)}...` : address

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 const folder = 'mensaro-management-system'
 
 /** The system's folder for a user's application data. */
-function appDataDir(): string {
+function appDataDir() {
   switch (process.platform) {
     case 'win32':
       return process.env.APPDATA || join(homedir(), 'AppData', 'Roaming')
@@ -16,4 +16,4 @@ function appDataDir(): string {
 }
 
 /** The per-user data folder of this store: database, backups, pictures, `app.log`. */
-export const userDataDir = (): string => process.env.MENSARO_DATA_DIR || join(appDataDir(), folder)
+export const userDataDir = () => process.env.MENSARO_DATA_DIR || join(appDataDir(), folder)
