@@ -41,6 +41,12 @@ export async function confirmAction(
   }
 }
 
+/** Tells something that has to be read, as plain text of several lines. */
+export async function showNotice(message: string, title: string, confirm: string): Promise<void> {
+  const options = { type: 'warning', confirmButtonText: confirm } as const
+  await ElMessageBox.alert(message, title, options).catch(() => {})
+}
+
 /**
  * Lets every dialog open with the cursor in the field, or on the button, that its template marks
  * with `autofocus`; the browser itself heeds that mark only once in a page's life.

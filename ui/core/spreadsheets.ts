@@ -1,7 +1,13 @@
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { formatDate } from '@/ui/lib/format'
-import { dishTemplateSheets, readDishRows, type DishImport } from '@/ui/lib/menu/dishImport'
+import {
+  dishTemplateSheets,
+  importErrorReport,
+  readDishRows,
+  type DishImport,
+  type RefusedRow,
+} from '@/ui/lib/menu/dishImport'
 import { csvText } from '@/ui/lib/spreadsheets/csv'
 import {
   prepareExportData,
@@ -118,6 +124,13 @@ export const generateDishTemplate = (categories: { id: Id; name: string }[] = []
     const { default: writeWorkbook } = await import('write-excel-file/universal')
     return writeWorkbook(dishTemplateSheets(categories)).toBlob()
   })
+
+export const exportImportErrorReport = (refused: RefusedRow[]) =>
+  offer(
+    stampedName('导入错误报告', 'csv'),
+    '导出错误报告失败:',
+    () => new Blob([importErrorReport(refused)], { type: 'text/csv;charset=utf-8' }),
+  )
 
 /** How .xlsx and .xls files begin; the reader would take anything else for a table of text. */
 const workbookStarts = [0x504b0304, 0xd0cf11e0]

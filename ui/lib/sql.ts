@@ -34,6 +34,21 @@ export const updateRows = (table: string, row: SqlRow, where: SqlExpression) => 
   params: [...paramsOf(row), ...(where.params ?? [])],
 })
 
+export const updateById = (table: string, id: Id, row: SqlRow) =>
+  updateRows(table, row, { sql: 'id = ?', params: [id] })
+
+/** What an edit has to write: a value written back unchanged would undo what came meanwhile. */
+export const changedColumns = (before: Record<string, SqlValue>, after: Record<string, SqlValue>) =>
+  Object.fromEntries(Object.entries(after).filter(([column, value]) => value !== before[column]))
+
+/** The row that this transaction has just inserted, also after its children were. */
+export const newestIdOf = (table: string): SqlExpression => ({
+  sql: `(SELECT MAX(id) FROM ${table})`,
+})
+
+/** The marks of an `IN (…)` list. */
+export const marksFor = (values: unknown[]): string => values.map(() => '?').join(', ')
+
 /** A write that finds no row is a failure, in its own words if it has them. */
 export const mustChangeRow = (statement: GuardedStatement): GuardedStatement => ({
   minChanges: 1,

@@ -1,5 +1,10 @@
 import type { Id } from '@/common/id'
+import { roundTo } from '@/common/money'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { readRows } from '@/ui/lib/read'
+import { csvCell } from '@/ui/lib/spreadsheets/csv'
 import type { CellValue } from '@/ui/lib/spreadsheets/exportColumns'
+import { insertInto } from '@/ui/lib/sql'
 
 export interface ImportedDish {
   name: string
@@ -94,6 +99,36 @@ export function readDishRows([header, ...rows]: CellValue[][]): DishImport {
   })
   return result
 }
+
+/** One insert for each dish whose category exists, and what is to be said of each other one. */
+export async function planImport(query: QueryRows, dishes: ImportedDish[], now: string) {
+  const sql = 'SELECT id, name FROM dish_categories ORDER BY id'
+  const categories = await readRows<{ id: Id; name: string }>(query, sql)
+  const idByName = new Map(categories.map(({ id, name }) => [name, id]))
+  const statements: GuardedStatement[] = []
+  const skipped: string[] = []
+  for (const { category_name, price, cost_price, ...dish } of dishes) {
+    const category_id = idByName.get(category_name)
+    if (category_id === undefined) {
+      skipped.push(`菜品"${dish.name}"的分类"${category_name}"不存在`)
+      continue
+    }
+    // A cell that holds a formula has more places than it shows.
+    const prices = { price: roundTo(price), cost_price: cost_price && roundTo(cost_price) }
+    statements.push(insertInto('dishes', { ...dish, ...prices, category_id, created_at: now }))
+  }
+  return { statements, skipped }
+}
+
+export const cellsText = (cells: CellValue[]): string => cells.join(' | ')
+
+export const importErrorReport = (refused: RefusedRow[]): string =>
+  [
+    '\uFEFF行号,错误信息,原始数据',
+    ...refused.map(
+      ({ row, errors, data }) => `${row},${csvCell(errors.join('; '))},${csvCell(cellsText(data))}`,
+    ),
+  ].join('\n')
 
 interface TemplateSheet {
   sheet: string

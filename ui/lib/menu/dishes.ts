@@ -24,6 +24,15 @@ export interface Dish {
   created_at?: string | null
 }
 
+/** A dish with the columns that only the back office reads. */
+export interface DishRow extends Dish {
+  cost_price: number | null
+  detail_images: string | null
+  barcode: string | null
+  description: string | null
+  sort: number | null
+}
+
 export interface Combo {
   id: Id
   name: string
@@ -42,7 +51,10 @@ function parseList(text: unknown): unknown[] {
   }
 }
 
-export const dishTags = (dish: Dish): string[] => parseList(dish.tags).map(String)
+export const dishTags = (dish: Pick<Dish, 'tags'>): string[] => parseList(dish.tags).map(String)
+
+export const detailImages = (dish: { detail_images?: string | null }): string[] =>
+  parseList(dish.detail_images).filter(Boolean).map(String)
 
 interface SaleGroup {
   dateRange?: [string, string] | null

@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { insertInto, mustChangeRow, quantitySql, updateRows, type SqlRow } from '@/ui/lib/sql'
+import { insertInto, mustChangeRow, quantitySql, updateById, type SqlRow } from '@/ui/lib/sql'
 
 export type Adjustment = 'add' | 'reduce' | 'set'
 
@@ -57,11 +57,11 @@ export function stockChangeStatements(
     },
     { sql: 'FROM dishes WHERE id = ?', params: [dishId] },
   )
-  const update = updateRows(
-    'dishes',
-    { stock: after, ...alsoSet, updated_at: by.created_at },
-    { sql: 'id = ?', params: [dishId] },
-  )
+  const update = updateById('dishes', dishId, {
+    stock: after,
+    ...alsoSet,
+    updated_at: by.created_at,
+  })
   return [
     mustChangeRow({ ...trail, ...(trailError && { errorMessage: trailError }) }),
     mustChangeRow({ ...update, ...(updateError && { errorMessage: updateError }) }),

@@ -10,7 +10,7 @@ function harmless(value: CellValue): string {
 
 const quoted = (text: string) => `"${text.replaceAll('"', '""')}"`
 
-const csvCell = (value: CellValue) => quoted(harmless(value))
+export const csvCell = (value: CellValue) => quoted(harmless(value))
 
 /** With the byte-order mark that Excel needs to read Chinese. */
 export const csvText = (rows: CellValue[][]): string =>

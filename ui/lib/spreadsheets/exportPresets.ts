@@ -176,7 +176,7 @@ export const dishColumns: ExportColumn[] = [
   { header: '备注', key: 'remark', width: 30, format: orElse('') },
 ]
 
-export const inventoryColumns = (threshold: number): ExportColumn[] => [
+export const inventoryColumns = (threshold: number, low = '库存不足'): ExportColumn[] => [
   { header: '菜品名称', key: 'name', width: 20 },
   { header: '分类', key: 'category_name', width: 15 },
   { header: '当前库存', key: 'stock', width: 12 },
@@ -187,7 +187,7 @@ export const inventoryColumns = (threshold: number): ExportColumn[] => [
     width: 12,
     format(_, { stock }: { stock?: number | null }) {
       if (Number(stock) <= 0) return '缺货'
-      return Number(stock) <= threshold ? '库存不足' : '正常'
+      return Number(stock) <= threshold ? low : '正常'
     },
   },
   { header: '单位', key: 'unit', width: 10, format: orElse('份') },
@@ -195,6 +195,10 @@ export const inventoryColumns = (threshold: number): ExportColumn[] => [
   { header: '成本价', key: 'cost_price', width: 12, format: ifNonZero(money) },
   { header: '更新时间', key: 'updated_at', width: 20 },
 ]
+
+/** The stock page's export, which names no threshold and has its own word for a low stock. */
+export const stockPageColumns = (threshold: number): ExportColumn[] =>
+  inventoryColumns(threshold, '库存偏低').filter(({ key }) => key !== 'warning_threshold')
 
 export const reservationColumns: ExportColumn[] = [
   { header: '预订编号', key: 'reservation_no', width: 18 },
@@ -267,6 +271,14 @@ export const comboColumns: ExportColumn[] = [
   { header: '状态', key: 'status', width: 10, format: flag('启用', '禁用') },
   { header: '参与营销', key: 'allow_marketing', width: 10, format: flag('是', '否') },
   { header: '描述', key: 'description', width: 30, format: orDash },
+  { header: '创建时间', key: 'created_at', width: 20 },
+]
+
+export const comboPageColumns: ExportColumn[] = [
+  ...comboColumns.slice(0, 4),
+  { header: '描述', key: 'description', width: 30, format: orDash },
+  { header: '排序', key: 'sort', width: 8, format: orElse(0) },
+  { header: '参与营销', key: 'allow_marketing', width: 10, format: flag('是', '否') },
   { header: '创建时间', key: 'created_at', width: 20 },
 ]
 

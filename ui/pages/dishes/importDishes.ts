@@ -1,0 +1,40 @@
+import { messageOf } from '@/common/error'
+import { formatLocalDateTime } from '@/common/time'
+import { fail, refuse, succeed } from '@/ui/core/actions'
+import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { addLog } from '@/ui/core/staff/operationLog'
+import { planImport, type ImportedDish } from '@/ui/lib/menu/dishImport'
+import { dishLog } from './dishActions'
+
+const MOST_NAMED = 10
+
+/** A message has room for a few rows, and a whole sheet may lack its categories. */
+const named = (skipped: string[]) =>
+  skipped.length > MOST_NAMED
+    ? [...skipped.slice(0, MOST_NAMED), `等共 ${skipped.length} 条`]
+    : skipped
+
+const logCounts = (imported: number, failed: number) =>
+  dishLog('批量导入', `导入菜品，成功 ${imported} 条，失败 ${failed} 条`)
+
+export async function runDishImport(dishes: ImportedDish[]): Promise<boolean> {
+  if (!dishes.length) return refuse('没有可导入的数据')
+  const plan = await planImport(dbQuery, dishes, formatLocalDateTime(new Date())).catch((error) =>
+    fail('导入失败：', messageOf(error)),
+  )
+  if (!plan) return false
+  const { statements, skipped } = plan
+  if (!statements.length) return fail('导入失败：', named(skipped).join('；'))
+
+  const reply = await dbTransaction(statements)
+  if (!reply.success) {
+    void addLog(logCounts(0, dishes.length))
+    const reasons = [...named(skipped), `事务执行失败：${reply.error || '未知错误'}`]
+    return fail('导入失败：', reasons.join('；'))
+  }
+  if (skipped.length) refuse(named(skipped).join('；'))
+  return succeed(
+    `导入成功 ${statements.length} 条${skipped.length ? `，跳过 ${skipped.length} 条` : ''}`,
+    logCounts(statements.length, skipped.length),
+  )
+}
