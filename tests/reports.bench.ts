@@ -97,7 +97,9 @@ describe('the reports of the busy store (goal: no statement holds the host for m
     async before() {
       await open('/statistics')
       await pickDays(365)
-      await page.waitForFunction(() => /^\s*\d{3}/.test(document.querySelector('.value')!.textContent))
+      await page.waitForFunction(() =>
+        /^\s*\d{3}/.test(document.querySelector('.value')!.textContent),
+      )
       await page.waitForSelector('.el-message', { hidden: true })
     },
     act: () => press('刷新统计'),
@@ -114,7 +116,7 @@ describe('the reports of the busy store (goal: no statement holds the host for m
       await says('条数据')
     },
     act: () => press('导出'),
-    until: '.el-message--success',
+    until: () => document.body.innerText.includes('导出成功'),
     rounds: 1,
   })
 })

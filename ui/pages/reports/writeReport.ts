@@ -5,6 +5,8 @@ import { leanCsvText } from '@/ui/lib/spreadsheets/csv'
 
 export async function writeReportWorkbook(sheets: Sheet[], span: Span): Promise<void> {
   const { default: writeWorkbook } = await import('write-excel-file/universal')
+  // The writer holds the page for seconds on a year of orders: let it first say what it is doing.
+  await new Promise((painted) => setTimeout(painted, 50))
   const workbook = writeWorkbook(
     sheets.map(({ name, widths, rows }) => ({
       sheet: name,
