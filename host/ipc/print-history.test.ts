@@ -125,6 +125,28 @@ describe('print history', () => {
   })
 })
 
+test('a long history is counted and cleaned whole, and a sale gets a turn meanwhile', async () => {
+  store.db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 25000)
+    INSERT INTO print_history (printer_name, print_type, status, created_at)
+    SELECT CASE WHEN i % 5 = 0 THEN NULL WHEN i % 5 = 1 THEN '前台' ELSE '后厨' END, 'receipt',
+      IIF(i % 2, 'success', 'failed'), IIF(i > 24990, '2026-03-10', '2025-01-01') FROM n`)
+  async function lettingOthersIn<Reply>(request: () => Promise<Reply>) {
+    const other = vi.fn()
+    setImmediate(other)
+    const reply = await request()
+    expect(other).toHaveBeenCalled()
+    return reply
+  }
+  expect((await lettingOthersIn(records['print:getHistoryStats'])).data?.byPrinter).toEqual([
+    { printer_name: '后厨', total: 15000, success: 7500, failed: 7500 },
+    { printer_name: '前台', total: 5000, success: 2500, failed: 2500 },
+  ])
+  expect((await lettingOthersIn(() => records['print:cleanHistory']({}))).data).toEqual({
+    deleted: 24990,
+  })
+  expect(rows('SELECT id FROM print_history')).toHaveLength(10)
+})
+
 test('a printer is watched: errors count from the second offline report on', async () => {
   const report = records['printer:updateStatus']
   const status = async () => (await records['printer:getAllStatus']()).data?.[0]

@@ -33,8 +33,10 @@ import {
 } from '@/host/services/printing/records/tables'
 import { answer } from './answer'
 
-const answerFromStore = <T extends object>(failureLabel: string, work: (db: Connection) => T) =>
-  answer(failureLabel, () => ({ success: true as const, ...work(getDb()) }))
+const answerFromStore = <T extends object>(
+  failureLabel: string,
+  work: (db: Connection) => T | Promise<T>,
+) => answer(failureLabel, async () => ({ success: true as const, ...(await work(getDb())) }))
 
 export const printHistoryHandlers = {
   'print:addHistory': (record: NewPrintHistory) =>
@@ -42,7 +44,7 @@ export const printHistoryHandlers = {
   'print:addToQueue': (task: NewPrintTask) =>
     answerFromStore('添加打印队列失败', (db) => ({ data: addToQueue(db, task) })),
   'print:cleanHistory': (request: { daysToKeep?: number }) =>
-    answerFromStore('清理打印历史失败', (db) => ({ data: cleanHistory(db, request) })),
+    answerFromStore('清理打印历史失败', async (db) => ({ data: await cleanHistory(db, request) })),
   'print:cleanQueue': (request: { hoursToKeep?: number }) =>
     answerFromStore('清理打印队列失败', (db) => ({ data: cleanQueue(db, request) })),
   'print:deleteQueue': (request: { id: Id }) =>
@@ -53,7 +55,7 @@ export const printHistoryHandlers = {
   'print:getHistory': (request: HistoryFilter) =>
     answerFromStore('获取打印历史失败', (db) => getHistory(db, request)),
   'print:getHistoryStats': () =>
-    answerFromStore('获取打印统计失败', (db) => ({ data: getHistoryStats(db) })),
+    answerFromStore('获取打印统计失败', async (db) => ({ data: await getHistoryStats(db) })),
   'print:getQueue': (request: QueueFilter) =>
     answerFromStore('获取打印队列失败', (db) => ({ data: getQueue(db, request) })),
   'print:rebuildDatabase': () => answerFromStore('[打印管理] 重建数据库失败', rebuildDatabase),

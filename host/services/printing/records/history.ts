@@ -1,3 +1,4 @@
+import { setImmediate as letOthersIn } from 'node:timers/promises'
 import type { Id } from '@/common/id'
 import type { SqlValue } from '@/common/sql'
 import { formatLocalDate } from '@/common/time'
@@ -39,12 +40,13 @@ export interface HistoryFilter {
 export function getHistory(db: Connection, { limit, offset, status, printerId }: HistoryFilter) {
   const conditions: string[] = []
   const params: SqlValue[] = []
+  // The plus signs leave the work to the start-up index, which has both columns in the right order.
   if (status) {
-    conditions.push('status = ?')
+    conditions.push('+status = ?')
     params.push(status)
   }
   if (printerId) {
-    conditions.push('printer_id = ?')
+    conditions.push('+printer_id = CAST(? AS INTEGER)')
     params.push(printerId)
   }
   const rows = `FROM print_history ${conditions.length ? `WHERE ${conditions.join(' AND ')}` : ''}`
@@ -58,7 +60,32 @@ export function getHistory(db: Connection, { limit, offset, status, printerId }:
 
 const COUNTS = `COUNT(*) AS total, SUM(status = 'success') AS success, SUM(status = 'failed') AS failed`
 
-export function getHistoryStats(db: Connection) {
+type PrinterCounts = { printer_name: string } & Record<keyof PrintCounts, number>
+
+const COUNTED_AT_ONCE = 10_000
+
+/** Over all rows, so in pieces. */
+async function countByPrinter(db: Connection): Promise<PrinterCounts[]> {
+  const nextPiece = db.prepare(
+    `SELECT printer_name, ${COUNTS}, MAX(id) AS last
+     FROM (SELECT id, printer_name, status FROM print_history WHERE id > ? ORDER BY id LIMIT ?)
+     GROUP BY printer_name ORDER BY last DESC`,
+  )
+  const printers = new Map<string, PrinterCounts>()
+  for (let after: Id = 0; ; await letOthersIn()) {
+    const piece: (PrinterCounts & { last: Id })[] = nextPiece.all(after, COUNTED_AT_ONCE)
+    if (!piece.length) return [...printers.values()]
+    after = piece[0].last
+    for (const { printer_name, ...counts } of piece) {
+      if (!printer_name) continue
+      const sum = printers.get(printer_name) ?? { printer_name, total: 0, success: 0, failed: 0 }
+      for (const key of ['total', 'success', 'failed'] as const) sum[key] += counts[key]
+      printers.set(printer_name, sum)
+    }
+  }
+}
+
+export async function getHistoryStats(db: Connection) {
   const today = new Date()
   const [year, month, day] = [today.getFullYear(), today.getMonth(), today.getDate()]
   const tomorrow = formatLocalDate(new Date(year, month, day + 1))
@@ -70,12 +97,7 @@ export function getHistoryStats(db: Connection) {
     today: counts(today, tomorrow),
     week: counts(new Date(year, month, day - 7)),
     month: counts(new Date(year, month, 1)),
-    byPrinter: db
-      .prepare(
-        `SELECT printer_name, ${COUNTS} FROM print_history WHERE printer_name <> ''
-         GROUP BY printer_name ORDER BY total DESC LIMIT 10`,
-      )
-      .all<PrintCounts & { printer_name: string }>(),
+    byPrinter: (await countByPrinter(db)).sort((a, b) => b.total - a.total).slice(0, 10),
   }
 }
 
@@ -141,9 +163,16 @@ export function updateHistory(db: Connection, request: HistoryUpdate) {
   return {}
 }
 
-export function cleanHistory(db: Connection, { daysToKeep }: { daysToKeep?: number }) {
-  const { changes } = db
-    .prepare('DELETE FROM print_history WHERE created_at < ?')
-    .run(hoursAgo(daysToKeep, 24, 30))
-  return { deleted: changes }
+const DELETED_AT_ONCE = 2000
+
+export async function cleanHistory(db: Connection, { daysToKeep }: { daysToKeep?: number }) {
+  const before = hoursAgo(daysToKeep, 24, 30)
+  const deletePiece = db.prepare(
+    'DELETE FROM print_history WHERE id IN (SELECT id FROM print_history WHERE created_at < ? LIMIT ?)',
+  )
+  for (let deleted = 0; ; await letOthersIn()) {
+    const { changes } = deletePiece.run(before, DELETED_AT_ONCE)
+    deleted += changes
+    if (changes < DELETED_AT_ONCE) return { deleted }
+  }
 }

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import { getDb, runMigrationsOn } from '@/host/db'
 import type { Connection } from '@/host/db/connection'
 import { up as createRecords } from '@/host/db/migrations/005_add_print_history'
+import { ensureSpeedIndexes } from '@/host/db/speedIndexes'
 
 const RECORDS_MIGRATION = '005_add_print_history'
 
@@ -9,6 +10,7 @@ function createTables(db: Connection): void {
   // Of no migrations, only their own table is made.
   runMigrationsOn(db, [])
   createRecords(db)
+  ensureSpeedIndexes(db)
   db.prepare('INSERT OR IGNORE INTO migrations (name) VALUES (?)').run(RECORDS_MIGRATION)
 }
 
