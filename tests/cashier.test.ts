@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/application'
-import { addStaff, signInAs } from '@/testing/staff'
+import { addStaff, fill, signInAs } from '@/testing/staff'
 
 let app: RunningApplication
 
@@ -189,4 +189,22 @@ test('a dish tapped while the cart is being stored goes into the next one', asyn
   await says('挂单成功')
   await due('6.00')
   expect(await query('SELECT dish_name FROM order_items')).toEqual([{ dish_name: '牛肉面' }])
+})
+
+test('a search that finds many members shows them a page at a time, by name', async () => {
+  await run(`WITH RECURSIVE n(i) AS (SELECT 10 UNION ALL SELECT i + 1 FROM n WHERE i < 29)
+    INSERT INTO members (phone, name) SELECT 13900000099 - i, '王' || (39 - i) FROM n`)
+  onTestFinished(() => run(`DELETE FROM members WHERE name LIKE '王%'`))
+  await press('选择会员', '.cashier')
+  await fill(app.page, '输入姓名或手机号', '王')
+  await press('搜索', '.el-dialog button')
+  await says('王15')
+  expect(await app.page.$$('.el-dialog .el-table__row')).toHaveLength(6)
+
+  await fill(app.page, '输入姓名或手机号', '李')
+  await press('4', '.el-pager')
+  await press('王29', '.el-table')
+  await press('选择此会员', '.el-dialog')
+  await uncovered()
+  await says('王29')
 })

@@ -3,6 +3,7 @@ import type { QueryRows, SqlParams } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
 import { likePattern } from '@/ui/lib/sql'
 import type { StoredMoney } from './balance'
+import type { FoundMember } from './members'
 
 /** A row of `members` with the name of its level. */
 export interface Member extends StoredMoney {
@@ -65,18 +66,35 @@ const readPage = <Row>(
   { sql, params }: MemberFilter,
   limit: number,
   offset: number,
+  order = 'm.id DESC',
 ) =>
   readRows<Row>(
     query,
     `SELECT m.*, ${columns}
      FROM members m LEFT JOIN member_levels l ON l.id = m.level_id
-     WHERE m.id IN (SELECT id FROM members WHERE ${sql} ORDER BY id DESC LIMIT ? OFFSET ?)
-     ORDER BY m.id DESC`,
+     WHERE m.id IN (SELECT id FROM members m WHERE ${sql} ORDER BY ${order} LIMIT ? OFFSET ?)
+     ORDER BY ${order}`,
     [...params, limit, offset],
   )
 
 export const findMembers = (query: QueryRows, filter: MemberFilter, limit: number, offset = 0) =>
   readPage<Member>(query, 'l.name AS level_name', filter, limit, offset)
+
+/** As the cashier's list shows them. */
+export const findMembersByName = (
+  query: QueryRows,
+  filter: MemberFilter,
+  limit: number,
+  offset: number,
+) =>
+  readPage<FoundMember>(
+    query,
+    'l.name AS level_name, l.discount',
+    filter,
+    limit,
+    offset,
+    'm.name, m.id',
+  )
 
 /** The plus signs keep the indexes of type and status, which half of all rows share, out of it. */
 const listColumns = `
