@@ -33,10 +33,13 @@ function chosenItems({ spec_selections, combo_id }: SoldLine): Id[] {
 
 /** The latest order that this employee sold, or null. */
 export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<SoldOrder | null> {
+  // Among those stored last, which an index knows: sorting years of sales would hold up the till.
   const order = await readRow<{ order_no: string }>(
     query,
-    `SELECT order_no FROM orders
-     WHERE employee_id = ? AND status IN ('completed', 'partial_refunded')
+    `SELECT order_no
+     FROM (SELECT id, order_no, created_at FROM orders
+           WHERE employee_id = ? AND +status IN ('completed', 'partial_refunded')
+           ORDER BY id DESC LIMIT 1000)
      ORDER BY created_at DESC, id DESC LIMIT 1`,
     [employeeId],
   )

@@ -156,11 +156,11 @@ export async function readShiftFigures(
       `SELECT trade_type, pay_method, COUNT(*) AS count, ROUND(SUM(
                 CASE WHEN trade_type IN ${refunds} THEN COALESCE(refund_amount, amount) ELSE amount END
               ), 2) AS total, TOTAL(${refundedDepositSql}) AS deposit
-       FROM (SELECT *, CASE WHEN trade_type IN ${refunds} THEN refund_time ELSE pay_time END AS moved_at
-             FROM payment_transactions)
-       WHERE ${inWindow('moved_at')}
+       FROM payment_transactions
+       WHERE (trade_type NOT IN ${refunds} AND ${inWindow('pay_time')})
+          OR (trade_type IN ${refunds} AND ${inWindow('refund_time')})
        GROUP BY trade_type, pay_method`,
-      window,
+      [...window, ...window],
     ),
     readRows<ShiftFigures['openOrders'][number]>(
       query,
