@@ -2,6 +2,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, bench } from 'vitest'
+import { messageOf } from '@/common/error'
 import { startApplication } from './application'
 import { copyBusyStore } from './busyStore'
 import { onScreen } from './screen'
@@ -104,8 +105,10 @@ export async function startBusyApplication(env: Record<string, string> = {}) {
       now: () => elapsed,
       // No warming up: the user's first click counts too.
       ...{ time: 0, iterations: rounds, warmupTime: 0, warmupIterations: 0 },
-      teardown(_, mode) {
+      teardown({ result }, mode) {
         if (mode !== 'run') return
+        // Vitest tells only the first failure of a group.
+        if (result?.error) return void report.push(name, `  FAILED: ${messageOf(result.error)}`)
         const verdict = longest.ms > MOST_HELD ? `, OVER ${MOST_HELD} ms` : ''
         const sql = longest.sql.replace(/\s+/g, ' ').trim().slice(0, 90)
         report.push(name, `  longest statement ${longest.ms.toFixed(0)} ms${verdict}  ${sql}`)

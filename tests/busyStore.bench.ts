@@ -1,24 +1,33 @@
 import { describe } from 'vitest'
 import { startBusyApplication } from '@/testing/busyApplication'
+import { fill } from '@/testing/staff'
 
 const { page, measure, goTo, press, click } = await startBusyApplication()
 
-async function leave() {
+async function elsewhere() {
   await goTo('/about')
-  await page.waitForSelector('.cashier', { hidden: true })
+  await page.waitForSelector('.about')
 }
 
+/** With an empty cart and no dialog open. */
 async function atTheTill() {
-  await leave()
+  await elsewhere()
+  await page.evaluate(() => localStorage.removeItem('cashier_cache'))
   await goTo('/cashier')
-  await page.waitForSelector('.card')
+  await page.waitForSelector('.card:last-child:nth-child(n + 1000)')
 }
 
-describe('the busy store (goal: no statement holds the host for more than 50 ms)', () => {
-  measure('to the cashier', { before: leave, act: () => press('收银台'), until: '.card' })
+async function atHeldOrders() {
+  await atTheTill()
+  await page.keyboard.press('F5')
+  await page.waitForSelector('.el-dialog .el-table__row')
+}
 
-  measure('销量优先', {
-    before: async () => {
+describe('the till of the busy store (goal: no statement holds the host for over 50 ms)', () => {
+  measure('to the cashier', { before: elsewhere, act: () => press('收银台'), until: '.card' })
+
+  measure('best sellers first', {
+    async before() {
       await atTheTill()
       await click('.sort')
     },
@@ -30,13 +39,107 @@ describe('the busy store (goal: no statement holds the host for more than 50 ms)
       ),
   })
 
+  for (const [text, found] of [
+    ['王', 'thousands of'],
+    ['1', 'all'],
+  ]) {
+    measure(`a search that finds ${found} members`, {
+      async before() {
+        await atTheTill()
+        await press('选择会员')
+        await fill(page, '输入姓名或手机号', text)
+      },
+      act: () => press('搜索'),
+      until: '.el-dialog .el-table__row',
+    })
+  }
+
+  measure('the last page of that search', {
+    async before() {
+      await click('.el-pager li:first-child')
+      await page.waitForSelector('.el-pager li:first-child.is-active')
+    },
+    act: () => click('.el-pager li:last-child'),
+    until: '.el-pager li:last-child.is-active',
+  })
+
   measure('the shift dialog', {
     before: atTheTill,
     act: () => press('交接班'),
-    until: () => document.body.innerText.includes('应有现金'),
+    until: '.el-dialog .expected',
   })
 
-  measure('the print history of one printer', {
-    act: () => page.evaluate(() => window.mensaro.print.getHistory({ printerId: 1 })),
+  measure('taking an order back', {
+    before: atHeldOrders,
+    act: () => press('取单'),
+    until: '.line',
+  })
+
+  measure('a tap on a dish for that order', {
+    async before() {
+      await atHeldOrders()
+      await press('取单')
+      await page.waitForSelector('.el-dialog .el-table__row', { hidden: true })
+    },
+    act: () => click('.card'),
+    until: () =>
+      [...document.querySelectorAll('.line strong')].some(
+        (name) => name.textContent === '香煎牛肉1',
+      ),
+  })
+
+  measure('deleting a held order', {
+    async before() {
+      await page.waitForSelector('.el-message', { hidden: true })
+      await atHeldOrders()
+      await press('删除')
+    },
+    act: () => press('确定'),
+    until: '.el-message--success',
+  })
+
+  measure('a sale in cash', {
+    async before() {
+      await page.waitForSelector('.el-message', { hidden: true })
+      await atTheTill()
+      await click('.card')
+      await page.keyboard.press('F10')
+      await page.waitForSelector('.el-dialog ::-p-text(确认结账)')
+    },
+    act: () => click('.el-dialog ::-p-text(确认结账)'),
+    until: '.el-message--success',
+  })
+
+  measure('looking up the last order to reuse it', {
+    before: atTheTill,
+    act: () => press('复用上一单'),
+    until: '.el-message-box',
+  })
+})
+
+describe('its records (the same goal)', () => {
+  measure('to the operation log', {
+    before: elsewhere,
+    act: () => goTo('/logs'),
+    until: '.el-table__row',
+  })
+
+  for (const filter of [
+    { offset: 299_000 },
+    { status: 'pending' },
+    { status: 'success', printerId: 1, offset: 140_000 },
+  ]) {
+    measure(`the print history with ${JSON.stringify(filter)}`, {
+      act: () => page.evaluate((filter) => window.mensaro.print.getHistory(filter), filter),
+    })
+  }
+
+  measure('its statistics', {
+    act: () => page.evaluate(() => window.mensaro.print.getHistoryStats()),
+  })
+
+  measure('its clean-up of three years', {
+    act: () => page.evaluate(() => window.mensaro.print.cleanHistory({ daysToKeep: 30 })),
+    rounds: 1,
   })
 })
