@@ -1,9 +1,9 @@
 import { messageOf } from '@/common/error'
+import type { PrinterConfig } from '@/common/printerConfig'
 import { callingWindow, sendTo } from '@/host/bridge/server'
 import { getDb } from '@/host/db'
 import { print as printInCloud } from '@/host/services/printing/cloudPrintService'
 import { createDeviceLog, type DeviceLog } from '@/host/services/printing/deviceLog'
-import type { PrinterConfig } from '@/host/services/printing/escpos/config'
 import { printKitchen, printReceipt, testPrinter } from '@/host/services/printing/escpos/documents'
 import {
   discoverBonjourPrinters,

@@ -1,4 +1,5 @@
 import { messageOf } from '@/common/error'
+import { hexId } from '@/common/printerConfig'
 import { createLogger } from '@/host/utils/log'
 import { withTimeout } from '@/host/utils/timeout'
 import { listSystemPrinters } from '@/shell/printing'
@@ -69,8 +70,6 @@ async function systemEntries() {
     raw,
   }))
 }
-
-export const hexId = (id: unknown) => `0x${Number(id).toString(16).toUpperCase()}`
 
 async function usbEntries() {
   const printers = await getUSBPrinters()

@@ -1,7 +1,7 @@
 import { messageOf } from '@/common/error'
+import type { PrinterConfig } from '@/common/printerConfig'
 import { createLogger } from '@/host/utils/log'
 import { withTimeout } from '@/host/utils/timeout'
-import type { PrinterConfig } from './config'
 import { createDevice, formatUSBError } from './transports'
 import { inTurn } from './turns'
 

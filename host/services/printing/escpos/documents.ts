@@ -1,9 +1,9 @@
 import { formatAmount } from '@/common/money'
+import type { PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import type { OrderData, PrintNotice } from '@/host/services/printing/printJob'
 import { createLogger } from '@/host/utils/log'
 import { isPackaged } from '@/shell/build'
-import type { PrinterConfig } from './config'
 import { deliver } from './deliver'
 import { Ticket } from './ticket'
 

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { buildPrinterConfigFromRow } from './config'
+import { buildPrinterConfigFromRow } from '@/common/printerConfig'
 import { deliver } from './deliver'
 
 type Done = (error?: Error) => void

@@ -1,4 +1,4 @@
-import { networkPort, normalizeUsbId, type PrinterConfig } from './config'
+import { networkPort, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
 import type { Device } from './device'
 import { networkDevice } from './network'
 import { loadSerial, serialDevice } from './serial'

@@ -69,9 +69,15 @@ export interface TaskUpdate {
   status: string
   errorMessage?: string | null
   retryCount?: number
+  /** The status that the task must still have: one that two clicks take would print twice. */
+  from?: PrintTaskRow['status']
 }
 
-export function updateQueue(db: Connection, { id, status, errorMessage, retryCount }: TaskUpdate) {
+export function updateQueue(db: Connection, request: TaskUpdate) {
+  const { id, status, errorMessage, retryCount, from } = request
+  if (from && !db.prepare('SELECT 1 FROM print_queue WHERE id = ? AND status = ?').get(id, from)) {
+    throw new Error('任务已被处理或删除')
+  }
   const ended = ['completed', 'failed'].includes(status)
   update(db, 'print_queue', id, {
     status,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildPrinterConfigFromRow, normalizeUsbId, type PrinterConfig } from './config'
+import { buildPrinterConfigFromRow, normalizeUsbId, type PrinterConfig } from './printerConfig'
 
 type Row = [type: string | null, escpos: object | null, connection: object | null, PrinterConfig]
 

@@ -1,5 +1,5 @@
-import type { Id } from '@/common/id'
-import { readRecord } from '@/common/json'
+import type { Id } from './id'
+import { readRecord } from './json'
 
 type DeviceType = 'usb' | 'network' | 'serial' | 'bluetooth'
 
@@ -95,3 +95,9 @@ export function normalizeUsbId<T>(id: T): T | number {
   const number = parseInt(id.trim(), 16)
   return Number.isNaN(number) ? id : number
 }
+
+/** A USB id in capitals, filled with zeros to so many digits. */
+export const hexDigits = (id: unknown, digits = 0): string =>
+  Number(id).toString(16).toUpperCase().padStart(digits, '0')
+
+export const hexId = (id: unknown, digits = 0): string => `0x${hexDigits(id, digits)}`
