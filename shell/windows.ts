@@ -222,7 +222,12 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   }
 
   openDevTools(): void {
-    sendToBrowser('Target.openDevTools', { targetId: this.page.id }).catch(() => {})
+    // Their window starts out of sight like every other.
+    const bounds = { left: 100, top: 100, width: 1000, height: 600 }
+    sendToBrowser('Target.openDevTools', { targetId: this.page.id })
+      .then((tools) => sendToBrowser('Browser.getWindowForTarget', tools))
+      .then(({ windowId }) => sendToBrowser('Browser.setWindowBounds', { windowId, bounds }))
+      .catch(() => {})
   }
 
   close(): void {
