@@ -1,4 +1,45 @@
 import type { Connection } from './connection'
+import { isDue } from './syncMarks'
+
+/** The tables that grow with the years, by the way in which sync looks into them. */
+const pulled = [
+  'dishes',
+  'dish_spec_groups',
+  'dish_spec_items',
+  'combo_package_items',
+  'members',
+  'member_transactions',
+  'member_coupons',
+  'member_gifts',
+  'stock_adjustments',
+]
+const pushedBy = {
+  orders: 'updated_at',
+  order_items: 'order_no',
+  order_item_refunds: 'updated_at',
+  order_item_additions: 'updated_at',
+  order_additional_fees: 'updated_at',
+  payment_transactions: 'updated_at',
+  members: 'updated_at',
+  member_transactions: 'updated_at',
+  member_coupons: 'updated_at',
+  member_gifts: 'updated_at',
+  points_exchange_records: 'updated_at',
+  table_reservations: 'updated_at',
+  stock_adjustments: 'updated_at',
+  stock_check_items: 'check_id',
+}
+
+/** Rows by their cloud id, rows that wait to go up, and rows that are on their way. */
+const syncIndexes = Object.fromEntries<string>([
+  ...pulled.map(
+    (table) => [`speed_${table}_cloud`, `${table} (server_id) WHERE server_id IS NOT NULL`] as const,
+  ),
+  ...Object.entries(pushedBy).flatMap(([table, column]) => [
+    [`speed_${table}_due`, `${table} (${column}) WHERE ${isDue(table)}`] as const,
+    [`speed_${table}_pushing`, `${table} (id) WHERE local_modified = 2`] as const,
+  ]),
+])
 
 /**
  * Indexes that only speed needs: no migration records them, and every statement is right without
@@ -13,6 +54,7 @@ const indexes = {
   speed_payments_refunded: 'payment_transactions (refund_time) WHERE refund_time IS NOT NULL',
   // Any page of the print history and its count, under any filter, without a look at the rows.
   speed_print_history: 'print_history (created_at, id, status, printer_id)',
+  ...syncIndexes,
 }
 
 /** Makes the missing ones. A store that has no room for one still sells, only more slowly. */

@@ -3,7 +3,7 @@ import type { Connection } from '@/host/db/connection'
 import { TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
-import { isDue, PARKED } from '@/host/services/sync/marks'
+import { isDue, PARKED } from '@/host/db/syncMarks'
 import { cloudIdOf, knownLists, type Page } from './page'
 import { inSlices } from './slices'
 

@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { log } from '@/host/services/sync/log'
-import { AMONG, isDue } from '@/host/services/sync/marks'
+import { AMONG, isDue } from '@/host/db/syncMarks'
 import { insertRow, localIdOf, now, stored } from '@/host/services/sync/writes'
 import { tillRowApplier } from './applier'
 import {

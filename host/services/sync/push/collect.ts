@@ -6,7 +6,7 @@ import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTy
 import type { Engine } from '@/host/services/sync/engine'
 import { snakeToCamel, type Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
-import { AMONG, isDue } from '@/host/services/sync/marks'
+import { AMONG, isDue } from '@/host/db/syncMarks'
 import { pushRules, type Lines, type Shape } from './rules'
 import { restorePushing } from './settle'
 import { collectTombstones, restoreTombstones, TOMBSTONE_TYPES } from './tombstones'
