@@ -8,5 +8,6 @@ test('ids above 2^53 keep every digit, and digits inside texts stay text', () =>
     1.5,
     'code 9007199254740993, "x"',
   ])
+  expect(parseJson('{"id": -9007199254740993}')).toEqual({ id: '-9007199254740993' })
   expect(parseJson('[1,')).toBeUndefined()
 })

@@ -1,11 +1,13 @@
 const textOrNumber = /"(?:[^"\\]|\\.)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g
+/** Long ids mostly come in quotes already, and then nothing has to be rewritten. */
+const mayHaveLongNumber = /(?:^|[:,[])\s*-?\d{16}/
 
 /**
  * Reads stored JSON; `undefined` when it is none. Whole numbers above 2^53 are ids and come out as
  * decimal text, since plain parsing would change their last digits.
  */
 export function parseJson(text: string): unknown {
-  const exact = /\d{16}/.test(text)
+  const exact = mayHaveLongNumber.test(text)
     ? text.replace(textOrNumber, (token) =>
         /^-?\d+$/.test(token) && !Number.isSafeInteger(Number(token)) ? `"${token}"` : token,
       )

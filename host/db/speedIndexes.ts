@@ -33,7 +33,8 @@ const pushedBy = {
 /** Rows by their cloud id, rows that wait to go up, and rows that are on their way. */
 const syncIndexes = Object.fromEntries<string>([
   ...pulled.map(
-    (table) => [`speed_${table}_cloud`, `${table} (server_id) WHERE server_id IS NOT NULL`] as const,
+    (table) =>
+      [`speed_${table}_cloud`, `${table} (server_id) WHERE server_id IS NOT NULL`] as const,
   ),
   ...Object.entries(pushedBy).flatMap(([table, column]) => [
     [`speed_${table}_due`, `${table} (${column}) WHERE ${isDue(table)}`] as const,

@@ -35,7 +35,7 @@ async function watch(work: () => Promise<unknown>) {
   let working = true
   let held = 0
   const done = work().finally(() => (working = false))
-  for (let last = start; working; ) {
+  for (let last = start; working;) {
     await setImmediate()
     held = Math.max(held, performance.now() - last)
     last = performance.now()
@@ -57,7 +57,13 @@ function headOfficeRow(n: number): [type: string, table: string, data: Fields] {
     const member = { phone: String(13_800_000_000 + n), name: '王小明', level: '银卡会员' }
     return ['member', 'members', { ...member, ...funds, ...times }]
   }
-  const entry = { type: 'consume', amount: -32.5, balance: 88.5, remark: '消费', transactionNo: `T${n}` }
+  const entry = {
+    type: 'consume',
+    amount: -32.5,
+    balance: 88.5,
+    remark: '消费',
+    transactionNo: `T${n}`,
+  }
   const memberId = cloudId(2000 + (n % 10_000))
   return ['member_transaction', 'member_transactions', { memberId, ...entry, ...times }]
 }
@@ -68,7 +74,8 @@ const rows = Array.from({ length: 50_000 }, (_, n) => headOfficeRow(n))
 function insertBare(): number {
   const store = openTestStore()
   const bare = new Database(store.db.name)
-  bare.pragma('synchronous = FULL')
+  // In so long a transaction the statements' journal would go to a file, and flatter the pull.
+  for (const pragma of ['synchronous = FULL', 'temp_store = MEMORY']) bare.pragma(pragma)
   const inserts: Record<string, Database.Statement> = {}
   const values = rows.map(([, table, data], n) => {
     const row = { ...data, ...('memberId' in data && { memberId: 1 + (n % 10_000) }) }
@@ -99,18 +106,26 @@ function planPages(): void {
   }
 }
 
+async function pullAll() {
+  planPages()
+  const store = openTestStore()
+  const sync = await signedIn(store.db)
+  const figures = await watch(async () =>
+    expect(await sync.pull()).toMatchObject({ appliedCount: rows.length }),
+  )
+  store.remove()
+  return figures
+}
+
 bench(
   'a first pull of 50,000 rows (goal: within 3 times the bare binding, no wait over 50 ms)',
   async () => {
-    const bare = insertBare()
-    planPages()
-    const store = openTestStore()
-    const sync = await signedIn(store.db)
-    const { took, held } = await watch(async () =>
-      expect(await sync.pull()).toMatchObject({ appliedCount: rows.length }),
-    )
-    store.remove()
-    tell(`pull ${took} ms, bare ${bare} ms: ${(took / bare).toFixed(1)} times; longest wait ${held} ms`)
+    const runs = []
+    for (let run = 0; run < 3; run++) runs.push({ bare: insertBare(), ...(await pullAll()) })
+    const took = Math.min(...runs.map((run) => run.took))
+    const bare = Math.min(...runs.map((run) => run.bare))
+    tell(`best pull ${took} ms, best bare ${bare} ms: ${(took / bare).toFixed(1)} times`)
+    tell(`longest waits ${runs.map((run) => run.held).join(', ')} ms`)
   },
   once,
 )

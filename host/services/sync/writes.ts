@@ -21,8 +21,18 @@ export function localIdOf(db: Connection, table: string, cloudId: unknown): Id |
   return db.prepare(sql).get<{ id: Id }>(stored(cloudId))?.id ?? null
 }
 
-export function insertRow({ db, table }: { db: Connection; table: string }, fields: Row): Id {
-  const columns = Object.keys(fields)
-  const sql = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (?${', ?'.repeat(columns.length - 1)})`
-  return db.prepare(sql).run(...Object.values(fields)).lastInsertRowid
+/** Thousands of rows in a row have the same columns, and composing their statement shows. */
+let lastInsert = { table: '', columns: [] as string[], sql: '' }
+
+function insertSql(table: string, columns: string[]): string {
+  const last = lastInsert.columns
+  const isSame = columns.length === last.length && columns.every((name, i) => name === last[i])
+  if (table !== lastInsert.table || !isSame) {
+    const sql = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => '?')})`
+    lastInsert = { table, columns, sql }
+  }
+  return lastInsert.sql
 }
+
+export const insertRow = ({ db, table }: { db: Connection; table: string }, fields: Row): Id =>
+  db.prepare(insertSql(table, Object.keys(fields))).run(...Object.values(fields)).lastInsertRowid

@@ -1,9 +1,9 @@
 import { messageOf } from '@/common/error'
 import type { Connection } from '@/host/db/connection'
+import { isDue, PARKED } from '@/host/db/syncMarks'
 import { TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
-import { isDue, PARKED } from '@/host/db/syncMarks'
 import { cloudIdOf, knownLists, type Page } from './page'
 import { inSlices } from './slices'
 

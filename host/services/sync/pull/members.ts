@@ -1,8 +1,8 @@
 import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
+import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import type { Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
-import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import { insertRow } from '@/host/services/sync/writes'
 import { applier } from './applier'
 import {

@@ -111,7 +111,7 @@ export const CLEAN = { sync_status: 'synced', local_modified: -1 }
 /** Written by itself, this leaves the row dirty: it goes up again, with the cloud's version. */
 export const mapping = ({ cloudId, version }: Change): Row => ({ server_id: cloudId, version })
 
-export const syncedMark = (change: Change): Row => ({ ...mapping(change), ...CLEAN })
+export const syncedMark = (change: Change): Row => Object.assign(mapping(change), CLEAN)
 
 /** A clean row takes the fields; one with changes that head office lacks keeps its own. */
 export function updateUnlessDirty(

@@ -1,8 +1,8 @@
 import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
-import { log } from '@/host/services/sync/log'
 import { AMONG, isDue } from '@/host/db/syncMarks'
+import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, now, stored } from '@/host/services/sync/writes'
 import { tillRowApplier } from './applier'
 import {

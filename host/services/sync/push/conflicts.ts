@@ -1,10 +1,10 @@
 import { isRecord, readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
+import { DIRTY } from '@/host/db/syncMarks'
 import { isTypeOf, TYPE_TO_TABLE_CONFLICT } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { textOf, type Fields } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
-import { DIRTY } from '@/host/db/syncMarks'
 
 /** A frame that head office did not take as it was sent. */
 export type Conflict = Fields

@@ -1,9 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
 import type { SqlValue } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
+import { isDue } from '@/host/db/syncMarks'
 import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
 import { log } from '@/host/services/sync/log'
-import { isDue } from '@/host/db/syncMarks'
 import { pushedTypes } from './rules'
 
 const ORDERS_AT_ONCE = 5000

@@ -1,8 +1,8 @@
 import type { Connection } from '@/host/db/connection'
+import { AMONG } from '@/host/db/syncMarks'
 import type { PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { orLog } from '@/host/services/sync/log'
-import { AMONG } from '@/host/db/syncMarks'
 import type { Outgoing } from './collect'
 import { idsOf, isOwnershipRefusal, type Conflict } from './conflicts'
 
