@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { tillAndOffice } from '@/testing/till'
+
+const BIG = '1900000000000000001'
+const UNSENT = '云端已删除但本地有未同步修改，待人工处理'
+
+async function tillWithDish() {
+  const till = await tillAndOffice()
+  await till.pullRows({
+    dish: [{ id: BIG, name: '米饭', price: 2 }],
+    combo_package: [{ id: 20, name: '套餐', price: 9 }],
+    combo_package_item: [{ id: 30, comboId: 20, dishId: BIG }],
+  })
+  return { ...till, deleteDish: () => till.pullRows({}, { dish: [BIG] }) }
+}
+
+test("a clean dish goes with its combo lines, and a dish that was never bound isn't meant", async () => {
+  const { db, pullRows, rows, marks } = await tillWithDish()
+  db.exec("INSERT INTO dishes (id, name, price, local_modified) VALUES (5, '自建', 1, -1)")
+  expect(await pullRows({}, { dish: [BIG, 5, 6] })).toMatchObject({ appliedCount: 1 })
+  expect(rows('SELECT id FROM dishes')).toEqual([{ id: 5 }])
+  expect(marks('combo_package_items')).toEqual([])
+})
+
+test('a dish with local changes is parked, however often the deletion comes', async () => {
+  const { db, deleteDish, marks, reasons, isUpToDate } = await tillWithDish()
+  db.exec('UPDATE dishes SET stock = 3')
+  for (let round = 0; round < 3; round++) {
+    await deleteDish()
+    expect([marks('dishes'), reasons(), isUpToDate()]).toEqual([[-2], [UNSENT], true])
+  }
+  db.exec('UPDATE dishes SET local_modified = -1')
+  await deleteDish()
+  expect(marks('dishes')).toEqual([])
+})
+
+test('a dish that is referred to is parked with its combo lines, and goes once it is free', async () => {
+  const { db, deleteDish, marks, reasons } = await tillWithDish()
+  db.exec(`INSERT INTO stock_checks (id, check_no) VALUES (1, 'PD1');
+    INSERT INTO stock_check_items (check_id, dish_id, dish_name, system_stock) VALUES (1, ${BIG}, '米饭', 1)`)
+  for (let round = 0; round < 2; round++) {
+    await deleteDish()
+    expect([marks('dishes'), marks('combo_package_items')]).toEqual([[-2], [0]])
+    expect(reasons()).toEqual([expect.stringContaining('删除受阻（本机仍有引用）')])
+  }
+  db.exec('DELETE FROM stock_checks')
+  await deleteDish()
+  expect(marks('dishes')).toEqual([])
+})
+
+test('a member does not take along a transaction that head office has not got', async () => {
+  const { db, pullRows, marks, reasons } = await tillAndOffice()
+  await pullRows({ member: [{ id: BIG, phone: '138' }] })
+  db.exec("INSERT INTO member_transactions (member_id, type, amount) VALUES (1, 'recharge', 100)")
+  await pullRows({}, { member: [BIG] })
+  expect([marks('members'), marks('member_transactions'), reasons()]).toEqual([[-2], [1], [UNSENT]])
+})

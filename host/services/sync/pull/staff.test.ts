@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import { tillAndOffice } from '@/testing/till'
+
+test("another till's account arrives under a local id, and keeps this till's lock-out", async () => {
+  const { db, pullRows, row } = await tillAndOffice()
+  const account = { id: 70, username: 'li', name: '小李', role: '收银员', deviceNo: 2 }
+  await pullRows({ employee: [{ ...account, passwordHash: 'hash', permissions: ['all'] }] })
+  db.exec('UPDATE employees SET failed_attempts = 4, local_modified = -1 WHERE server_id = 70')
+  await pullRows({ employee: [{ ...account, role: null, status: 0, failedAttempts: 0 }] })
+  expect(row('SELECT * FROM employees WHERE server_id = 70')).toMatchObject({
+    id: 2,
+    password: 'hash',
+    permissions: '["all"]',
+    role: null,
+    status: 0,
+    failed_attempts: 4,
+    local_modified: 0,
+  })
+})
+
+test.each([
+  ['its own echo', null, { id: 70, deviceNo: 1 }, 70, undefined],
+  ["another till's", null, { id: 70, deviceNo: 2 }, null, '与本机自建未同步账号同名（id=1）'],
+  ['a second one', 60, { id: 70, deviceNo: 1 }, 60, '与本机已同步账号同名（id=1）'],
+  ['a renamed one', 60, { id: 61 }, 60, '改名撞本机同名账号（id=1）'],
+])('the name "admin" comes as %s', async (_, before, fields, after, reason) => {
+  const { db, pullRows, rows, reasons, isUpToDate } = await tillAndOffice()
+  db.exec(`UPDATE employees SET server_id = ${before}, password = 'own', local_modified = -1;
+    INSERT INTO employees (username, password, server_id, local_modified) VALUES ('li', 'own', 61, -1)`)
+  await pullRows({ employee: [{ username: 'admin', passwordHash: 'other', ...fields }] })
+  expect(rows('SELECT username, password, server_id FROM employees ORDER BY id')).toEqual([
+    { username: 'admin', password: 'own', server_id: after },
+    { username: 'li', password: 'own', server_id: 61 },
+  ])
+  expect(reasons()).toEqual(reason ? [expect.stringContaining(reason)] : [])
+  expect(isUpToDate()).toBe(true)
+})
+
+test("only this till's shifts are bound, and none is written", async () => {
+  const { db, pullRows, rows } = await tillAndOffice()
+  db.exec('INSERT INTO shift_records (id, employee_id, cash_amount, local_modified) VALUES (1, 1, 50, 2), (2, 1, 60, -1)')
+  await pullRows({
+    shift_record: [
+      { id: 70, deviceNo: 1, localShiftId: 1, cashAmount: 0 },
+      { id: 71, deviceNo: 2, localShiftId: 2, cashAmount: 0 },
+    ],
+  })
+  expect(rows('SELECT server_id, cash_amount, local_modified FROM shift_records ORDER BY id')).toEqual([
+    { server_id: 70, cash_amount: 50, local_modified: 0 },
+    { server_id: null, cash_amount: 60, local_modified: 0 },
+  ])
+})

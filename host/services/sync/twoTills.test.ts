@@ -1,0 +1,141 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { openConnection } from '@/host/db/connection'
+import { seededRandom } from '@/testing/random'
+import { startFakeHeadOffice, type FakeHeadOffice, type Trouble } from '@/testing/fakeHeadOffice'
+import type { Fields } from '@/testing/headOffice/books'
+import { openTill, type Till } from '@/testing/till'
+import { pushedTypes, tablesOf } from './push/rules'
+
+const STEPS = 400
+const troubles: Trouble[] = [{ drop: true }, { drop: true, carriedOut: true }, { status: 503 }, { status: 401 }]
+
+/** What cashiers and head office do, by chance. */
+function trade(office: FakeHeadOffice, random: () => number) {
+  let serial = 0
+  const pick = <T>(list: T[]): T => list[Math.floor(random() * list.length)]
+  const price = () => Math.ceil(random() * 5000) / 100
+
+  function book({ db, rows }: Till, type: string, amount: number) {
+    const phone = `1380000000${Math.floor(random() * 6)}`
+    if (rows('SELECT 1 FROM members WHERE phone = ?', phone).length === 0)
+      db.prepare('INSERT INTO members (phone) VALUES (?)').run(phone)
+    db.prepare('UPDATE members SET balance = ROUND(balance + ?, 2) WHERE phone = ?').run(amount, phone)
+    db.prepare(
+      `INSERT INTO member_transactions (member_id, type, amount, remark)
+       SELECT id, ?, ?, ? FROM members WHERE phone = ?`,
+    ).run(type, amount, `M${++serial}`, phone)
+  }
+
+  function sell(till: Till) {
+    const dish = pick(till.rows('SELECT id, price FROM dishes'))
+    if (!dish) return
+    const orderNo = `S${++serial}`
+    till.db.exec(`
+      INSERT INTO orders (order_no, status, final_amount) VALUES ('${orderNo}', 'completed', ${dish.price});
+      INSERT INTO order_items (order_id, order_no, dish_id, price, quantity)
+        VALUES (last_insert_rowid(), '${orderNo}', ${dish.id}, ${dish.price}, 1);
+      INSERT INTO payment_transactions (transaction_no, order_no, pay_method, amount)
+        VALUES ('PAY${orderNo}', '${orderNo}', 'cash', ${dish.price});
+      UPDATE dishes SET stock = stock - 1 WHERE id = ${dish.id}`)
+    if (random() < 0.5) book(till, 'consume', -Number(dish.price))
+  }
+
+  const amend = (table: string, change: string) => (till: Till) => {
+    const row = pick(till.rows(`SELECT id FROM ${table} ORDER BY id DESC LIMIT 3`))
+    if (row) till.db.exec(`UPDATE ${table} SET ${change} WHERE id = ${row.id}`)
+  }
+  const addDish = () => office.add('dish', { name: `菜${++serial}`, price: price(), stock: 100 })
+  addDish()
+
+  const deeds = [
+    sell,
+    sell,
+    sell,
+    (till: Till) => book(till, 'recharge', price()),
+    amend('orders', 'final_amount = final_amount + 1'),
+    amend('order_items', 'quantity = quantity + 1'),
+    amend('payment_transactions', 'refund_amount = refund_amount + 1'),
+    addDish,
+    () => office.change(pick(office.rows('dish')).id, { price: price() }),
+  ]
+  return (till: Till) => pick(deeds)(till)
+}
+
+const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
+
+test.each([1, 2, 3])('two tills lose and double nothing on a bad line (seed %i)', async (seed) => {
+  const random = seededRandom(seed)
+  const office = await startFakeHeadOffice()
+  onTestFinished(async () => void (await office.close()))
+  const tills = [openTill(office), openTill(office)]
+  tills[1].db.exec("UPDATE employees SET username = 'admin2'")
+  const act = trade(office, random)
+  office.rules.pageSize = 7
+
+  /** Business goes on while a request is out, and now and then the till dies at that moment. */
+  async function synchronise(index: number) {
+    const till = tills[index]
+    let restarted: Till | undefined
+    const isBadDay = random() < 0.25
+    office.rules.trouble = ({ name }) => {
+      if (restarted) return { status: 400 }
+      if (random() < 0.5) act(till)
+      if (name === 'push' && random() < 0.15) {
+        const file = till.db.serialize()
+        till.db.close()
+        restarted = tills[index] = openTill(office, openConnection(file))
+        return { status: 400, carriedOut: random() < 0.5 }
+      }
+      if (random() < (isBadDay ? 0.9 : 0.15)) return troubles[Math.floor(random() * troubles.length)]
+    }
+    if (random() < 0.3) await till.sync.pull()
+    await till.sync.syncCycle()
+  }
+
+  for (let step = 0; step < STEPS; step++) {
+    const index = Math.floor(random() * 2)
+    office.advance(Math.floor(random() * 8))
+    if (random() < 0.2) await synchronise(index)
+    else act(tills[index])
+  }
+
+  office.rules.trouble = undefined
+  for (let round = 0, pushes = -1; pushes !== office.received('push').length; round++) {
+    expect(round).toBeLessThan(10)
+    pushes = office.received('push').length
+    for (const till of tills) {
+      office.advance(60)
+      await till.sync.syncCycle()
+    }
+  }
+
+  const local = (sql: string, from = tills) => sorted(from.flatMap((till) => till.rows(sql).map(Object.values)))
+  const held = (type: string, columns: (data: Fields, id: string) => unknown[]) =>
+    sorted(office.rows(type).map(({ data, id }) => columns(data, id)))
+  const orders = held('order', (order) => [
+    order.orderNo,
+    order.finalAmount,
+    (order.items as Fields[]).map((line) => line.quantity),
+  ])
+  expect(orders.length).toBeGreaterThan(50)
+  expect(orders).toEqual(
+    local('SELECT o.order_no, final_amount, quantity FROM orders o JOIN order_items ON order_id = o.id'),
+  )
+  expect(held('payment_record', (payment) => [payment.orderNo, payment.amount, payment.refundAmount])).toEqual(
+    local('SELECT order_no, amount, refund_amount FROM payment_transactions'),
+  )
+  const phones = new Map(office.rows('member').map(({ id, data }) => [id, data.phone]))
+  const ledger = held('member_transaction', (entry) => [entry.remark, entry.amount, phones.get(String(entry.memberId))])
+  expect(new Set(ledger).size).toBe(ledger.length)
+
+  for (const till of tills) {
+    expect(
+      local('SELECT t.remark, amount, phone FROM member_transactions t JOIN members m ON m.id = member_id', [till]),
+    ).toEqual(ledger)
+    expect(local('SELECT id, name, price FROM dishes', [till])).toEqual(
+      held('dish', (dish, id) => [id, dish.name, dish.price]),
+    )
+    expect(new Set(pushedTypes.flatMap(tablesOf).flatMap(till.marks))).toEqual(new Set([0]))
+    expect(till.reasons()).toEqual([])
+  }
+}, 60_000)
