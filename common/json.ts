@@ -7,12 +7,12 @@ const mayHaveLongNumber = /(?:^|[:,[])\s*-?\d{16}/
  * decimal text, since plain parsing would change their last digits.
  */
 export function parseJson(text: string): unknown {
-  const exact = mayHaveLongNumber.test(text)
-    ? text.replace(textOrNumber, (token) =>
-        /^-?\d+$/.test(token) && !Number.isSafeInteger(Number(token)) ? `"${token}"` : token,
-      )
-    : text
   try {
+    const exact = mayHaveLongNumber.test(text)
+      ? text.replace(textOrNumber, (token) =>
+          /^-?\d+$/.test(token) && !Number.isSafeInteger(Number(token)) ? `"${token}"` : token,
+        )
+      : text
     return JSON.parse(exact)
   } catch {
     return undefined

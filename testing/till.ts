@@ -1,4 +1,7 @@
-import { expect, onTestFinished, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeAll, expect, onTestFinished, vi } from 'vitest'
 import type { SqlValue } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
 import { SyncService } from '@/host/services/sync/syncService'
@@ -13,6 +16,13 @@ vi.mock('node:timers/promises', async (original) => ({
   ...(await original<object>()),
   setTimeout: async (ms: number) => void pauses.push(ms),
 }))
+
+// For the pictures, and the key that protects the secrets.
+beforeAll(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
+  vi.stubEnv('MENSARO_DATA_DIR', folder)
+  return () => rmSync(folder, { recursive: true, force: true })
+})
 
 /** A till's sync, switched on but without its timer; `db` may be that of a till that has died. */
 export function openTill(office: FakeHeadOffice, db: Connection = migratedDatabase()) {

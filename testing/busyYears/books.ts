@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { SqlValue } from '@/common/sql'
 import type { Connection, Statement } from '@/host/db/connection'
+import { seededRandom } from '@/testing/random'
 
 export const DAY = 86_400
 const DAYS = 1096
@@ -11,13 +12,7 @@ export const pad = (n: number, width: number) => String(n).padStart(width, '0')
 
 /** Chance that falls alike every time, so that two measurements see the same rows. */
 function dice() {
-  let seed = 1
-  function random() {
-    let t = (seed = (seed + 0x6d2b79f5) | 0)
-    t = Math.imul(t ^ (t >>> 15), t | 1)
-    t ^= t + Math.imul(t ^ (t >>> 7), t | 61)
-    return ((t ^ (t >>> 14)) >>> 0) / 2 ** 32
-  }
+  const random = seededRandom(1)
   const upTo = (n: number) => 1 + Math.floor(random() * n)
   return {
     random,

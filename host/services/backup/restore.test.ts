@@ -211,3 +211,27 @@ test('a store whose file has gone can be restored from a dump', async () => {
   expect(get('SELECT order_no FROM orders')).toEqual({ order_no: 'saved' })
   expect(existsSync(`${getDbPath()}.new`)).toBe(false)
 })
+
+test.each([
+  ['create', 'restore', '', '1900000000000000003'],
+  ['createSql', 'restoreSql', '', '1900000000000000003'],
+  ['create', 'restore', 'another till', '1900000000001000002'],
+  ['createSql', 'restoreSql', 'no file', '1900000000001000002'],
+] as const)(
+  "after %s and %s (%s) a chain's store hands out no id that head office has filed",
+  async (kind, way, live, nextId) => {
+    const addDish = () => run("INSERT INTO dishes (name, price) VALUES ('菜', 1)").lastInsertRowid
+    run("INSERT INTO sync_config (key, value) VALUES ('storeId', '42'), ('deviceId', 'till')")
+    run("INSERT INTO dishes (id, name, price) VALUES (1900000000000000001, '菜', 1)")
+    const backup = await backupOf(kind)
+    run('DELETE FROM dishes WHERE id = ?', [addDish()])
+    sell('filed')
+    if (live === 'another till')
+      run("UPDATE sync_config SET value = 'other' WHERE key = 'deviceId'")
+    if (live === 'no file') rmSync(getDbPath())
+
+    expect(await channels[`backup:${way}`](backup)).toMatchObject({ success: true })
+    init()
+    expect([addDish(), sell('new').lastInsertRowid]).toEqual([nextId, live ? 1_000_001 : 2])
+  },
+)

@@ -75,26 +75,40 @@ test.each([
 ])('after %o the token is "%s" and the watermark "%s"', (fields, syncToken, lastSyncTime) => {
   const { load } = storeWith(signedIn)
   load().change(fields)
-  expect(load()).toMatchObject({ ...fields, syncToken, lastSyncTime, deviceId: 'first-till', deviceNo: 3 })
+  expect(load()).toMatchObject({
+    ...fields,
+    syncToken,
+    lastSyncTime,
+    deviceId: 'first-till',
+    deviceNo: 3,
+  })
 })
 
 test.each([
   ['a snapshot', { secretKey: FOREIGN, syncToken: FOREIGN }],
   ['a dump, which has no secret', { secretKey: '', syncToken: FOREIGN }],
-])("a till made from another one's backup (%s) becomes a new terminal with its secret", (_, rows) => {
-  const { load, stored } = storeWith({ ...signedIn, ...rows })
-  const config = load()
-  config.change({ serverUrl: 'http://b', secretKey: '' })
-  expect(config).toMatchObject({ secretKey: '', syncToken: '', deviceId: 'first-till' })
-  expect({ secretKey: stored('secretKey'), syncToken: stored('syncToken') }).toEqual(rows)
+])(
+  "a till made from another one's backup (%s) becomes a new terminal with its secret",
+  (_, rows) => {
+    const { load, stored } = storeWith({ ...signedIn, ...rows })
+    const config = load()
+    config.change({ serverUrl: 'http://b', secretKey: '' })
+    expect(config).toMatchObject({ secretKey: '', syncToken: '', deviceId: 'first-till' })
+    expect({ secretKey: stored('secretKey'), syncToken: stored('syncToken') }).toEqual(rows)
 
-  config.change({ secretKey: 'secret' })
-  const { deviceId } = config
-  expect(deviceId).not.toBe('first-till')
-  const restarted = load()
-  restarted.change({ secretKey: 'secret' })
-  expect(restarted).toMatchObject({ deviceId, deviceNo: null, syncToken: '', secretKey: 'secret' })
-})
+    config.change({ secretKey: 'secret' })
+    const { deviceId } = config
+    expect(deviceId).not.toBe('first-till')
+    const restarted = load()
+    restarted.change({ secretKey: 'secret' })
+    expect(restarted).toMatchObject({
+      deviceId,
+      deviceNo: null,
+      syncToken: '',
+      secretKey: 'secret',
+    })
+  },
+)
 
 test.each(['auth', 'pull'])("the old store's late reply to %s is not stored", async (name) => {
   const { office, sync, rows } = await tillAndOffice()

@@ -26,7 +26,10 @@ test.each([404, 405])('a cloud without challenges (%i) gets the secret itself', 
   const { office, sync } = await tillAndOffice()
   office.plan('challenge', { status })
   await auth(sync)
-  expect(office.received('auth')[0].fields).toMatchObject({ storeId: 42, secretKey: 'store-secret' })
+  expect(office.received('auth')[0].fields).toMatchObject({
+    storeId: 42,
+    secretKey: 'store-secret',
+  })
 })
 
 test.each<[Trouble, string, number[]]>([

@@ -1,13 +1,18 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { openConnection } from '@/host/db/connection'
-import { seededRandom } from '@/testing/random'
 import { startFakeHeadOffice, type FakeHeadOffice, type Trouble } from '@/testing/fakeHeadOffice'
 import type { Fields } from '@/testing/headOffice/books'
+import { seededRandom } from '@/testing/random'
 import { openTill, type Till } from '@/testing/till'
 import { pushedTypes, tablesOf } from './push/rules'
 
 const STEPS = 400
-const troubles: Trouble[] = [{ drop: true }, { drop: true, carriedOut: true }, { status: 503 }, { status: 401 }]
+const troubles: Trouble[] = [
+  { drop: true },
+  { drop: true, carriedOut: true },
+  { status: 503 },
+  { status: 401 },
+]
 
 /** What cashiers and head office do, by chance. */
 function trade(office: FakeHeadOffice, random: () => number) {
@@ -19,7 +24,10 @@ function trade(office: FakeHeadOffice, random: () => number) {
     const phone = `1380000000${Math.floor(random() * 6)}`
     if (rows('SELECT 1 FROM members WHERE phone = ?', phone).length === 0)
       db.prepare('INSERT INTO members (phone) VALUES (?)').run(phone)
-    db.prepare('UPDATE members SET balance = ROUND(balance + ?, 2) WHERE phone = ?').run(amount, phone)
+    db.prepare('UPDATE members SET balance = ROUND(balance + ?, 2) WHERE phone = ?').run(
+      amount,
+      phone,
+    )
     db.prepare(
       `INSERT INTO member_transactions (member_id, type, amount, remark)
        SELECT id, ?, ?, ? FROM members WHERE phone = ?`,
@@ -63,79 +71,94 @@ function trade(office: FakeHeadOffice, random: () => number) {
 
 const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
 
-test.each([1, 2, 3])('two tills lose and double nothing on a bad line (seed %i)', async (seed) => {
-  const random = seededRandom(seed)
-  const office = await startFakeHeadOffice()
-  onTestFinished(async () => void (await office.close()))
-  const tills = [openTill(office), openTill(office)]
-  tills[1].db.exec("UPDATE employees SET username = 'admin2'")
-  const act = trade(office, random)
-  office.rules.pageSize = 7
+test.each([1, 2, 3])(
+  'two tills lose and double nothing on a bad line (seed %i)',
+  async (seed) => {
+    const random = seededRandom(seed)
+    const office = await startFakeHeadOffice()
+    onTestFinished(async () => void (await office.close()))
+    const tills = [openTill(office), openTill(office)]
+    tills[1].db.exec("UPDATE employees SET username = 'admin2'")
+    const act = trade(office, random)
+    office.rules.pageSize = 7
 
-  /** Business goes on while a request is out, and now and then the till dies at that moment. */
-  async function synchronise(index: number) {
-    const till = tills[index]
-    let restarted: Till | undefined
-    const isBadDay = random() < 0.25
-    office.rules.trouble = ({ name }) => {
-      if (restarted) return { status: 400 }
-      if (random() < 0.5) act(till)
-      if (name === 'push' && random() < 0.15) {
-        const file = till.db.serialize()
-        till.db.close()
-        restarted = tills[index] = openTill(office, openConnection(file))
-        return { status: 400, carriedOut: random() < 0.5 }
+    /** Business goes on while a request is out, and now and then the till dies at that moment. */
+    async function synchronise(index: number) {
+      const till = tills[index]
+      let restarted: Till | undefined
+      const isBadDay = random() < 0.25
+      office.rules.trouble = ({ name }) => {
+        if (restarted) return { status: 400 }
+        if (random() < 0.5) act(till)
+        if (name === 'push' && random() < 0.15) {
+          const file = till.db.serialize()
+          till.db.close()
+          restarted = tills[index] = openTill(office, openConnection(file))
+          return { status: 400, carriedOut: random() < 0.5 }
+        }
+        if (random() < (isBadDay ? 0.9 : 0.15))
+          return troubles[Math.floor(random() * troubles.length)]
       }
-      if (random() < (isBadDay ? 0.9 : 0.15)) return troubles[Math.floor(random() * troubles.length)]
-    }
-    if (random() < 0.3) await till.sync.pull()
-    await till.sync.syncCycle()
-  }
-
-  for (let step = 0; step < STEPS; step++) {
-    const index = Math.floor(random() * 2)
-    office.advance(Math.floor(random() * 8))
-    if (random() < 0.2) await synchronise(index)
-    else act(tills[index])
-  }
-
-  office.rules.trouble = undefined
-  for (let round = 0, pushes = -1; pushes !== office.received('push').length; round++) {
-    expect(round).toBeLessThan(10)
-    pushes = office.received('push').length
-    for (const till of tills) {
-      office.advance(60)
+      if (random() < 0.3) await till.sync.pull()
       await till.sync.syncCycle()
     }
-  }
 
-  const local = (sql: string, from = tills) => sorted(from.flatMap((till) => till.rows(sql).map(Object.values)))
-  const held = (type: string, columns: (data: Fields, id: string) => unknown[]) =>
-    sorted(office.rows(type).map(({ data, id }) => columns(data, id)))
-  const orders = held('order', (order) => [
-    order.orderNo,
-    order.finalAmount,
-    (order.items as Fields[]).map((line) => line.quantity),
-  ])
-  expect(orders.length).toBeGreaterThan(50)
-  expect(orders).toEqual(
-    local('SELECT o.order_no, final_amount, quantity FROM orders o JOIN order_items ON order_id = o.id'),
-  )
-  expect(held('payment_record', (payment) => [payment.orderNo, payment.amount, payment.refundAmount])).toEqual(
-    local('SELECT order_no, amount, refund_amount FROM payment_transactions'),
-  )
-  const phones = new Map(office.rows('member').map(({ id, data }) => [id, data.phone]))
-  const ledger = held('member_transaction', (entry) => [entry.remark, entry.amount, phones.get(String(entry.memberId))])
-  expect(new Set(ledger).size).toBe(ledger.length)
+    for (let step = 0; step < STEPS; step++) {
+      const index = Math.floor(random() * 2)
+      office.advance(Math.floor(random() * 8))
+      if (random() < 0.2) await synchronise(index)
+      else act(tills[index])
+    }
 
-  for (const till of tills) {
-    expect(
-      local('SELECT t.remark, amount, phone FROM member_transactions t JOIN members m ON m.id = member_id', [till]),
-    ).toEqual(ledger)
-    expect(local('SELECT id, name, price FROM dishes', [till])).toEqual(
-      held('dish', (dish, id) => [id, dish.name, dish.price]),
+    office.rules.trouble = undefined
+    for (let round = 0, pushes = -1; pushes !== office.received('push').length; round++) {
+      expect(round).toBeLessThan(10)
+      pushes = office.received('push').length
+      for (const till of tills) {
+        office.advance(60)
+        await till.sync.syncCycle()
+      }
+    }
+
+    const local = (sql: string, from = tills) =>
+      sorted(from.flatMap((till) => till.rows(sql).map(Object.values)))
+    const held = (type: string, columns: (data: Fields, id: string) => unknown[]) =>
+      sorted(office.rows(type).map(({ data, id }) => columns(data, id)))
+    const orders = held('order', (order) => [
+      order.orderNo,
+      order.finalAmount,
+      (order.items as Fields[]).map((line) => line.quantity),
+    ])
+    expect(orders.length).toBeGreaterThan(50)
+    expect(orders).toEqual(
+      local(
+        'SELECT o.order_no, final_amount, quantity FROM orders o JOIN order_items ON order_id = o.id',
+      ),
     )
-    expect(new Set(pushedTypes.flatMap(tablesOf).flatMap(till.marks))).toEqual(new Set([0]))
-    expect(till.reasons()).toEqual([])
-  }
-}, 60_000)
+    expect(
+      held('payment_record', (payment) => [payment.orderNo, payment.amount, payment.refundAmount]),
+    ).toEqual(local('SELECT order_no, amount, refund_amount FROM payment_transactions'))
+    const phones = new Map(office.rows('member').map(({ id, data }) => [id, data.phone]))
+    const ledger = held('member_transaction', (entry) => [
+      entry.remark,
+      entry.amount,
+      phones.get(String(entry.memberId)),
+    ])
+    expect(new Set(ledger).size).toBe(ledger.length)
+
+    for (const till of tills) {
+      expect(
+        local(
+          'SELECT t.remark, amount, phone FROM member_transactions t JOIN members m ON m.id = member_id',
+          [till],
+        ),
+      ).toEqual(ledger)
+      expect(local('SELECT id, name, price FROM dishes', [till])).toEqual(
+        held('dish', (dish, id) => [id, dish.name, dish.price]),
+      )
+      expect(new Set(pushedTypes.flatMap(tablesOf).flatMap(till.marks))).toEqual(new Set([0]))
+      expect(till.reasons()).toEqual([])
+    }
+  },
+  60_000,
+)

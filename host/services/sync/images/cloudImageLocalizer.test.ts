@@ -1,7 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { imagesDir } from '@/host/services/images/imageManager'
 import type { Trouble } from '@/testing/fakeHeadOffice'
 import { tillAndOffice } from '@/testing/till'
@@ -12,15 +11,11 @@ const PICTURE = '/uploads/a.png'
 const MB = 1024 * 1024
 
 async function tillWithPicture() {
-  const folder = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
-  vi.stubEnv('MENSARO_DATA_DIR', folder)
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
-    rmSync(folder, { recursive: true })
-  })
   const till = await tillAndOffice()
   const { serverUrl } = till.office.account
-  till.db.exec(`INSERT INTO dishes (id, name, price, image, local_modified) VALUES (1, '米饭', 2, '${PICTURE}', -1)`)
+  till.db.exec(
+    `INSERT INTO dishes (id, name, price, image, local_modified) VALUES (1, '米饭', 2, '${PICTURE}', -1)`,
+  )
   return {
     ...till,
     localPath: `dishes/${localNameFor(serverUrl + PICTURE)}`,
@@ -47,7 +42,9 @@ test('one download serves every row that names the picture, and dirties none', a
   await localize()
 
   expect(readFileSync(join(imagesDir(), localPath), 'utf8')).toBe('picture')
-  expect(row('SELECT d.image, d.detail_images, c.image AS combo FROM dishes d, combo_packages c')).toEqual({
+  expect(
+    row('SELECT d.image, d.detail_images, c.image AS combo FROM dishes d, combo_packages c'),
+  ).toEqual({
     image: localPath,
     detail_images: `["${localPath}","dishes/own.png","/uploads/gone.png"]`,
     combo: localPath,

@@ -77,14 +77,32 @@ test.each([
   ['W1', { finalAmount: '面议' }, '写入本地订单失败: 订单金额无效'],
 ])('%s with %o is neither written nor acknowledged', async (orderNo, fields, message) => {
   const { office, inbox, orders } = await inboxWith(fields)
-  expect(await accept(inbox, orderNo)).toEqual({ success: false, message: expect.stringContaining(message) })
+  expect(await accept(inbox, orderNo)).toEqual({
+    success: false,
+    message: expect.stringContaining(message),
+  })
   expect([orders(), office.received('accept')]).toEqual([[], []])
 })
 
 test.each<[string, Trouble, object, number]>([
-  ['taken, but answered 502', { status: 502, carriedOut: true }, { success: true, recovered: true }, 1],
-  ['taken, but not answered', { drop: true, carriedOut: true }, { success: true, recovered: true }, 1],
-  ['refused', { status: 409, body: { message: '已取消' } }, { success: false, message: '已取消' }, 0],
+  [
+    'taken, but answered 502',
+    { status: 502, carriedOut: true },
+    { success: true, recovered: true },
+    1,
+  ],
+  [
+    'taken, but not answered',
+    { drop: true, carriedOut: true },
+    { success: true, recovered: true },
+    1,
+  ],
+  [
+    'refused',
+    { status: 409, body: { message: '已取消' } },
+    { success: false, message: '已取消' },
+    0,
+  ],
   ['never received', { drop: true }, { success: false }, 0],
 ])('an acknowledgement that is %s', async (_, trouble, reply, kept) => {
   const { office, inbox, orders, marks } = await inboxWith(paid)
@@ -115,7 +133,11 @@ test('an order in doubt stays, and a second try finds it and what was paid since
   Object.assign(inCloud, paid, { rejectRefundAmount: 6.5 })
   expect(await accept(inbox, 'W1')).toEqual({ success: true, localOrderId: 1 })
   expect(orders()).toMatchObject([
-    { status: 'completed', received_amount: 30, remark: '[在线订单] 线上已收款 ¥30.00（差额 ¥6.50 已线上退回）' },
+    {
+      status: 'completed',
+      received_amount: 30,
+      remark: '[在线订单] 线上已收款 ¥30.00（差额 ¥6.50 已线上退回）',
+    },
   ])
 })
 
@@ -149,8 +171,14 @@ test.each([
   expect(orders()).toEqual([])
 })
 
-const fromFresh = { status: 'completed', remark: '[在线订单] 线上已收款 ¥31.50（部分退款差额 ¥5.00 已线上退回）' }
-const fromListed = { status: 'pending', remark: '[在线订单] 部分拒退差额 ¥5.00 已核减，到店实收 ¥31.50' }
+const fromFresh = {
+  status: 'completed',
+  remark: '[在线订单] 线上已收款 ¥31.50（部分退款差额 ¥5.00 已线上退回）',
+}
+const fromListed = {
+  status: 'pending',
+  remark: '[在线订单] 部分拒退差额 ¥5.00 已核减，到店实收 ¥31.50',
+}
 
 test.each<[string, Record<string, Trouble>, object | undefined]>([
   ['answered', {}, fromFresh],

@@ -25,7 +25,9 @@ test('an order is announced when it appears, and the list when its sequence chan
   for (let polls = 0; polls <= lists.length; polls++) await inbox.poll()
 
   expect(events('online-order:new').map(({ orderNo }) => orderNo)).toEqual(['A', 'B', 'A'])
-  expect(events('online-order:pending-changed').map(({ length }) => length)).toEqual([2, 2, 1, 2, 0])
+  expect(events('online-order:pending-changed').map(({ length }) => length)).toEqual([
+    2, 2, 1, 2, 0,
+  ])
 })
 
 test.each([
@@ -34,18 +36,21 @@ test.each([
   [{ status: 503 }, '云端返回错误（HTTP 503）', 1],
   [{ body: '<html>' }, '轮询失败', 1],
   [{ body: { code: 200, data: { orderNo: 'A' } } }, '云端应答格式不正确', 1],
-])('a poll that meets %o keeps the list, and the next one recovers', async (trouble, reason, signIns) => {
-  const { office, inbox } = await openInbox()
-  office.place({ orderNo: 'A' })
-  await inbox.poll()
-  office.plan('pending', trouble)
-  await inbox.poll()
-  expect(inbox).toMatchObject({ lastError: reason, pendingOrders: [{ orderNo: 'A' }] })
+])(
+  'a poll that meets %o keeps the list, and the next one recovers',
+  async (trouble, reason, signIns) => {
+    const { office, inbox } = await openInbox()
+    office.place({ orderNo: 'A' })
+    await inbox.poll()
+    office.plan('pending', trouble)
+    await inbox.poll()
+    expect(inbox).toMatchObject({ lastError: reason, pendingOrders: [{ orderNo: 'A' }] })
 
-  await inbox.poll()
-  expect(inbox.lastError).toBeNull()
-  expect(office.received('auth')).toHaveLength(signIns)
-})
+    await inbox.poll()
+    expect(inbox.lastError).toBeNull()
+    expect(office.received('auth')).toHaveLength(signIns)
+  },
+)
 
 test('the socket wakes the inbox, and the timer does so without it', async () => {
   const { office, inbox } = await openInbox()
@@ -71,7 +76,11 @@ test('a stop during the sign-in leaves neither poll nor socket', async () => {
   for (const release of releases) release()
   await until(() => sync.config.syncToken)
   await sync.pull()
-  expect([office.received('pending').length, office.sockets.size, inbox.running]).toEqual([0, 0, false])
+  expect([office.received('pending').length, office.sockets.size, inbox.running]).toEqual([
+    0,
+    0,
+    false,
+  ])
 })
 
 test('a socket whose token is refused comes back after five seconds, signed in anew', async () => {

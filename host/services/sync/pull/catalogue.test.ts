@@ -6,9 +6,13 @@ const BIG = '1900000000000000001'
 test('a new row takes nulls, a clean one passes over them, and a dirty one keeps its own', async () => {
   const { db, pullRows, row } = await tillAndOffice()
   const rule = () =>
-    row('SELECT id, name, stackable, status, dish_ids, version, local_modified FROM full_reduce_activities')
+    row(
+      'SELECT id, name, stackable, status, dish_ids, version, local_modified FROM full_reduce_activities',
+    )
   const amounts = { conditionAmount: 100, reduceAmount: 10 }
-  await pullRows({ activity: [{ id: BIG, name: '满减', ...amounts, stackable: null, dishIds: [BIG] }] })
+  await pullRows({
+    activity: [{ id: BIG, name: '满减', ...amounts, stackable: null, dishIds: [BIG] }],
+  })
   const first = { id: BIG, name: '满减', stackable: null, status: 1, dish_ids: `["${BIG}"]` }
   expect(rule()).toEqual({ ...first, version: 1, local_modified: 0 })
 
@@ -103,7 +107,10 @@ test("a till's own dish and combo are bound when they come back, and reach the o
   expect(first.rows('SELECT id, server_id FROM dishes')).toEqual([{ id: 7, server_id: dishId }])
   expect(first.rows(items)).toEqual([{ combo_id: 3, dish_id: 7, quantity: 2 }])
   expect(first.rows('SELECT dish_id FROM dish_spec_groups')).toEqual([{ dish_id: 7 }])
-  expect(second.rows('SELECT name FROM dishes ORDER BY id')).toEqual([{ name: '另一道' }, { name: '私房菜' }])
+  expect(second.rows('SELECT name FROM dishes ORDER BY id')).toEqual([
+    { name: '另一道' },
+    { name: '私房菜' },
+  ])
   expect(second.rows(items)).toEqual([{ combo_id: comboId, dish_id: dishId, quantity: 2 }])
   expect([first.isUpToDate(), second.isUpToDate()]).toEqual([true, true])
 })

@@ -15,7 +15,7 @@ import {
   whenPresent,
 } from './rows'
 
-/* A member's coupons, gifts and transactions. None of them moves a balance: that comes with the member. */
+/* Coupons, gifts and transactions. None of them moves a balance: that comes with the member. */
 
 const COUPON_FACE = [
   'coupon_no',

@@ -12,10 +12,20 @@ async function tillWithMember() {
 }
 
 test.each([
-  ['a newer frame', '', { name: '李', balance: 80, version: 3 }, { name: '李', balance: 80, local_modified: 0 }],
+  [
+    'a newer frame',
+    '',
+    { name: '李', balance: 80, version: 3 },
+    { name: '李', balance: 80, local_modified: 0 },
+  ],
   ['an older frame', '', { name: '李', balance: 80, version: 1 }, { name: '王', balance: 100 }],
   ['a new phone', '', { phone: '139', version: 3 }, { phone: '139', balance: 100 }],
-  ['a frame after a recharge', 'balance = 150', { name: '李', balance: 80, version: 3 }, { name: '李', balance: 150, local_modified: 1 }],
+  [
+    'a frame after a recharge',
+    'balance = 150',
+    { name: '李', balance: 80, version: 3 },
+    { name: '李', balance: 150, local_modified: 1 },
+  ],
   ['the same frame after an edit', "name = '张', phone = '137'", {}, { name: '张', phone: '137' }],
 ])('a member meets %s', async (_, edit, fields, expected) => {
   const { db, pullRows, members } = await tillWithMember()
@@ -27,7 +37,11 @@ test.each([
 test('members get the level of their name, also one that comes after them, and stay clean', async () => {
   const { pullRows, rows } = await tillAndOffice()
   await pullRows({
-    member: ['金卡会员', '黑卡会员', '没有这级'].map((level, n) => ({ id: n + 1, phone: `13${n}`, level })),
+    member: ['金卡会员', '黑卡会员', '没有这级'].map((level, n) => ({
+      id: n + 1,
+      phone: `13${n}`,
+      level,
+    })),
     member_level: [
       { id: 71, name: '金卡会员', discount: 0.88 },
       { id: 72, name: '黑卡会员', discount: 0.7 },
@@ -46,7 +60,14 @@ test('members get the level of their name, also one that comes after them, and s
 test('a ledger row waits for its member, and then comes under local ids', async () => {
   const { db, pullRows, row, isUpToDate } = await tillAndOffice()
   db.exec('UPDATE employees SET server_id = 9')
-  const entry = { id: 5, memberId: BIG, employeeId: 9, amount: -20, deviceNo: 2, localTransactionId: 1 }
+  const entry = {
+    id: 5,
+    memberId: BIG,
+    employeeId: 9,
+    amount: -20,
+    deviceNo: 2,
+    localTransactionId: 1,
+  }
   await pullRows({ member_transaction: [entry], member: [member] })
   expect(isUpToDate()).toBe(false)
 
@@ -61,7 +82,10 @@ test('a ledger row waits for its member, and then comes under local ids', async 
     local_modified: 0,
   })
   await pullRows({ member_transaction: [{ id: 5, remark: '更正' }] })
-  expect(row('SELECT type, amount FROM member_transactions')).toEqual({ type: 'consume', amount: null })
+  expect(row('SELECT type, amount FROM member_transactions')).toEqual({
+    type: 'consume',
+    amount: null,
+  })
 })
 
 test.each([
@@ -81,7 +105,13 @@ test.each([
 
 test('coupons of an unknown template share one archive template, and follow head office when clean', async () => {
   const { db, pullRows, rows } = await tillWithMember()
-  const coupon = (id: number) => ({ id, memberId: BIG, couponId: 88, couponNo: `CP${id}`, discountValue: 5 })
+  const coupon = (id: number) => ({
+    id,
+    memberId: BIG,
+    couponId: 88,
+    couponNo: `CP${id}`,
+    discountValue: 5,
+  })
   await pullRows({ member_coupon: [{ ...coupon(1), status: 1, usedAt: '昨天' }, coupon(2)] })
   expect(rows('SELECT name, status, local_modified FROM coupons WHERE server_id = 88')).toEqual([
     { name: '云端存档券#88', status: 0, local_modified: 0 },
@@ -97,7 +127,9 @@ test('coupons of an unknown template share one archive template, and follow head
 
 test("a coupon's redemption is not settled by an older echo while its push is out", async () => {
   const { office, db, sync, pullRows, row } = await tillWithMember()
-  db.exec("INSERT INTO member_coupons (member_id, coupon_id, coupon_no, status) VALUES (1, 1, 'CP1', 1)")
+  db.exec(
+    "INSERT INTO member_coupons (member_id, coupon_id, coupon_no, status) VALUES (1, 1, 'CP1', 1)",
+  )
   const release = office.hold('push', { status: 400 })
   const push = sync.push()
   await expect.poll(() => office.received('push')).toHaveLength(1)
@@ -116,8 +148,12 @@ test('gifts are bound by their local id, else by what they are, else they are ne
   db.exec(`INSERT INTO member_gifts (id, member_id, gift_type, gift_name, gift_value, local_modified)
     VALUES (1, 1, 'dish', '米饭', NULL, -1), (2, 1, 'dish', '米饭', NULL, -1), (3, 1, 'dish', '改过', '9', 0)`)
   const gift = (id: number) => ({ id, memberId: BIG, giftType: 'dish' })
-  await pullRows({ member_gift: [{ ...gift(10), deviceNo: 1, localGiftId: 3 }, gift(11), gift(12), gift(13)] })
-  expect(rows('SELECT server_id, gift_name FROM member_gifts ORDER BY id').map(Object.values)).toEqual([
+  await pullRows({
+    member_gift: [{ ...gift(10), deviceNo: 1, localGiftId: 3 }, gift(11), gift(12), gift(13)],
+  })
+  expect(
+    rows('SELECT server_id, gift_name FROM member_gifts ORDER BY id').map(Object.values),
+  ).toEqual([
     [11, '米饭'],
     [12, '米饭'],
     [10, '改过'],

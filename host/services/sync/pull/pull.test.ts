@@ -2,7 +2,11 @@ import { expect, test } from 'vitest'
 import { tillAndOffice } from '@/testing/till'
 import { overlapSince } from './pull'
 
-const dish = (id: number, updatedAt?: string) => ({ id, updatedAt, data: { name: `菜${id}`, price: 1 } })
+const dish = (id: number, updatedAt?: string) => ({
+  id,
+  updatedAt,
+  data: { name: `菜${id}`, price: 1 },
+})
 
 test.each([
   ['', ''],
@@ -16,7 +20,11 @@ test.each([
 test("pages follow each other by offset, then by the last item in the reply's order", async () => {
   const { office, sync, rows } = await tillAndOffice()
   const category = { id: '1900000000000000001', updatedAt: 'T2', data: { name: '新分类' } }
-  const ofCategory = { id: 3, updatedAt: 'T1', data: { name: '菜', price: 1, categoryId: category.id } }
+  const ofCategory = {
+    id: 3,
+    updatedAt: 'T1',
+    data: { name: '菜', price: 1, categoryId: category.id },
+  }
   office.answer(
     'pull',
     { changes: { dish: [dish(1)] }, hasMore: true },
@@ -32,15 +40,27 @@ test("pages follow each other by offset, then by the last item in the reply's or
   })
   expect(rows('SELECT id FROM dishes')).toHaveLength(3)
   const asked = office.received('pull').map(({ fields }) => [fields.offset, fields.cursorId])
-  expect(asked).toEqual([[0, undefined], [1000, undefined], [1000, category.id], [1000, category.id]])
+  expect(asked).toEqual([
+    [0, undefined],
+    [1000, undefined],
+    [1000, category.id],
+    [1000, category.id],
+  ])
 
   await sync.pull(null)
-  expect(office.received('pull')[4].fields).toMatchObject({ lastSyncTime: '2030-01-01 08:59:30', offset: 0 })
+  expect(office.received('pull')[4].fields).toMatchObject({
+    lastSyncTime: '2030-01-01 08:59:30',
+    offset: 0,
+  })
 })
 
 test('a row that fails costs only itself, and holds the watermark', async () => {
   const { sync, pullRows, rows, isUpToDate } = await tillAndOffice()
-  const dishes = [{ id: 1, name: '甲', price: 1 }, { id: 2, name: null, price: 1 }, { id: 3, name: '丙', price: 1 }]
+  const dishes = [
+    { id: 1, name: '甲', price: 1 },
+    { id: 2, name: null, price: 1 },
+    { id: 3, name: '丙', price: 1 },
+  ]
   expect(await pullRows({ dish: dishes })).toMatchObject({ success: true, appliedCount: 2 })
   expect(rows('SELECT id FROM dishes ORDER BY id')).toEqual([{ id: 1 }, { id: 3 }])
   expect(isUpToDate()).toBe(false)
@@ -69,14 +89,32 @@ test.each([
   ['no data', page(undefined), false],
   ['changes as text', page({ changes: 'dish' }), false],
   ['a record for a list', page({ changes: { dish: dish(1) }, serverTime: 'later' }), false],
-  ['the same page for ever', page({ changes: { unit: [{ id: 70, updatedAt: 'T', data: { name: '扎' } }] }, hasMore: true }), false],
-  ['the same page for ever, without a cursor', page({ changes: { unknown: [{}] }, hasMore: true }), false],
+  [
+    'the same page for ever',
+    page({ changes: { unit: [{ id: 70, updatedAt: 'T', data: { name: '扎' } }] }, hasMore: true }),
+    false,
+  ],
+  [
+    'the same page for ever, without a cursor',
+    page({ changes: { unknown: [{}] }, hasMore: true }),
+    false,
+  ],
   ['empty pages for ever', page({ hasMore: true }), false],
-  ['unknown types', ending('{"__proto__":[{"id":1}],"toString":[{"id":1}],"points_exchange_record":[{"id":1}]}'), true],
-  ['items that are none', ending('{"dish":[null,7,[],{"id":{}},{"id":"1 OR 1"}],"member":[{"id":1,"data":"x"}]}'), true],
+  [
+    'unknown types',
+    ending('{"__proto__":[{"id":1}],"toString":[{"id":1}],"points_exchange_record":[{"id":1}]}'),
+    true,
+  ],
+  [
+    'items that are none',
+    ending('{"dish":[null,7,[],{"id":{}},{"id":"1 OR 1"}],"member":[{"id":1,"data":"x"}]}'),
+    true,
+  ],
   [
     'unknown columns',
-    ending('{"unit":[{"id":70,"data":{"name":"扎","__proto__":{"polluted":1},"sort = 1; --":1,"localModified":1}}]}'),
+    ending(
+      '{"unit":[{"id":70,"data":{"name":"扎","__proto__":{"polluted":1},"sort = 1; --":1,"localModified":1}}]}',
+    ),
     true,
   ],
 ])('a reply with %s does no harm, and the next cycle runs', async (_, body, success) => {

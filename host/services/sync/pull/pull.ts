@@ -7,7 +7,7 @@ import { dataOf, postWithRetry } from '@/host/services/sync/transport'
 import { applyServerChanges } from './applyChanges'
 import { applyServerDeletions } from './deletions'
 import { assignLevels } from './members'
-import { contentsOf, cursorOf, readPage, type Page } from './page'
+import { contentsOf, cursorOf, readPage } from './page'
 import type { PullRun } from './rows'
 
 export type PullResult =
@@ -40,7 +40,7 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
       '数据拉取',
     )
     checkAccount()
-    const page: Page = readPage(dataOf(reply, '拉取失败'))
+    const page = readPage(dataOf(reply, '拉取失败'))
     if (page.syncToken) config.set('syncToken', page.syncToken)
     const { size } = seen
     for (const content of contentsOf(page)) seen.add(content)

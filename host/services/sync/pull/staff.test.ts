@@ -38,14 +38,18 @@ test.each([
 
 test("only this till's shifts are bound, and none is written", async () => {
   const { db, pullRows, rows } = await tillAndOffice()
-  db.exec('INSERT INTO shift_records (id, employee_id, cash_amount, local_modified) VALUES (1, 1, 50, 2), (2, 1, 60, -1)')
+  db.exec(
+    'INSERT INTO shift_records (id, employee_id, cash_amount, local_modified) VALUES (1, 1, 50, 2), (2, 1, 60, -1)',
+  )
   await pullRows({
     shift_record: [
       { id: 70, deviceNo: 1, localShiftId: 1, cashAmount: 0 },
       { id: 71, deviceNo: 2, localShiftId: 2, cashAmount: 0 },
     ],
   })
-  expect(rows('SELECT server_id, cash_amount, local_modified FROM shift_records ORDER BY id')).toEqual([
+  expect(
+    rows('SELECT server_id, cash_amount, local_modified FROM shift_records ORDER BY id'),
+  ).toEqual([
     { server_id: 70, cash_amount: 50, local_modified: 0 },
     { server_id: null, cash_amount: 60, local_modified: 0 },
   ])

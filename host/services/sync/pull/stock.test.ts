@@ -19,7 +19,9 @@ test("adjustments arrive for known dishes, this till's own only once, and move n
       { id: 72, dishId: null, dishName: '别台自建' },
     ],
   })
-  expect(rows('SELECT server_id, dish_id, adjust_type, after_stock FROM stock_adjustments ORDER BY id')).toEqual([
+  expect(
+    rows('SELECT server_id, dish_id, adjust_type, after_stock FROM stock_adjustments ORDER BY id'),
+  ).toEqual([
     { server_id: 70, dish_id: 1, adjust_type: 'sale', after_stock: 5 },
     { server_id: 71, dish_id: 2, adjust_type: 'set', after_stock: 0.125 },
   ])
@@ -33,7 +35,13 @@ test.each([
   ['a whole list', '', [counted(11)], 'completed', { 1: 9 }],
   ['an empty list', '', [], 'completed', {}],
   ['no list', '', undefined, 'completed', { 1: 1, 2: 2, 3: 3 }],
-  ['a line without a known dish', '', [counted(11), counted(null)], 'completed', { 1: 9, 2: 2, 3: 3 }],
+  [
+    'a line without a known dish',
+    '',
+    [counted(11), counted(null)],
+    'completed',
+    { 1: 9, 2: 2, 3: 3 },
+  ],
   ['counting going on here', 'WHERE dish_id = 2', [counted(11)], 'pending', { 1: 1, 2: 4, 3: 3 }],
 ])('a count comes back with %s', async (_, edit, items, status, lines) => {
   const { db, pullRows, rows, row } = await tillWithDishes()
@@ -62,6 +70,8 @@ test('a new count is written with its lines, unless its number is here already',
     { check_no: 'PD1', server_id: 70 },
     { check_no: 'CLOUD-71', server_id: 71 },
   ])
-  expect(rows('SELECT check_id, dish_id FROM stock_check_items')).toEqual([{ check_id: 2, dish_id: 2 }])
+  expect(rows('SELECT check_id, dish_id FROM stock_check_items')).toEqual([
+    { check_id: 2, dish_id: 2 },
+  ])
   expect([marks('stock_check_items'), isUpToDate()]).toEqual([[0], true])
 })

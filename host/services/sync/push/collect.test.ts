@@ -7,7 +7,7 @@ const BIGGER = '1900000000000000002'
 test('an order goes once and whole when one of its lines is due', async () => {
   const { db, pushed, marks } = await tillAndOffice()
   db.exec(`
-    UPDATE employees SET server_id = 7;
+    UPDATE employees SET server_id = 7, local_modified = -1;
     INSERT INTO orders (id, order_no, cashier_id, final_amount, local_modified)
       VALUES (1, 'A', 1, 36.5, -1), (2, 'B', 1, 5, -1);
     INSERT INTO order_items (order_id, order_no, dish_id, price, quantity, local_modified)
@@ -92,7 +92,13 @@ test('dishes go by their cloud id or their local one, as text, and with cloud ad
   expect(Object.keys(known.data).join()).not.toMatch(/localDishId|deviceNo/)
   expect(own).toMatchObject({
     id: BIGGER,
-    data: { localDishId: BIGGER, deviceNo: 1, categoryId: null, image: 'dishes/own.png', detailImages: 'no list' },
+    data: {
+      localDishId: BIGGER,
+      deviceNo: 1,
+      categoryId: null,
+      image: 'dishes/own.png',
+      detailImages: 'no list',
+    },
   })
   expect(row('SELECT image FROM dishes WHERE id = 7')).toEqual({ image: 'dishes/1.png' })
 })
@@ -106,7 +112,9 @@ test("a combo goes when it is this store's and head office knows all its dishes"
     INSERT INTO combo_package_items (combo_id, dish_id) VALUES (1, 1), (2, 1), (2, 2)`)
   const { combo_package } = await pushed(['combo_package'])
 
-  expect(combo_package).toMatchObject([{ id: 1, data: { deviceNo: 1, items: [{ dishServerId: BIG }] } }])
+  expect(combo_package).toMatchObject([
+    { id: 1, data: { deviceNo: 1, items: [{ dishServerId: BIG }] } },
+  ])
   expect(combo_package[0].data).not.toHaveProperty('storeId')
   expect(marks('combo_packages')).toEqual([0, 1, 1, 1])
   expect(marks('combo_package_items')).toEqual([0, 1, 1])
@@ -129,7 +137,9 @@ test('staff go without their lock-out, shifts when closed, counts with all their
     employee: [{ id: 1, data: { serverId: BIG, deviceNo: 1 } }],
     shift_record: [{ data: { localShiftId: 1, employeeServerId: BIG, endEmployeeServerId: BIG } }],
     stock_adjustment: [{ data: { localAdjustmentId: 3, dishServerId: '9', deviceNo: 1 } }],
-    stock_check: [{ data: { localCheckId: 4, items: [{ dishServerId: '9' }, { systemStock: 2 }] } }],
+    stock_check: [
+      { data: { localCheckId: 4, items: [{ dishServerId: '9' }, { systemStock: 2 }] } },
+    ],
   })
   expect(Object.keys(changes.employee[0].data).join()).not.toMatch(/failedAttempts|lockedUntil/)
 })

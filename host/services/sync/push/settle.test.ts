@@ -16,7 +16,9 @@ async function busyTill() {
     members: till.marks('members'),
     orders: till.marks('orders'),
     lines: till.marks('order_items'),
-    tombstones: till.rows('SELECT sync_status FROM sync_tombstones').map((row) => row.sync_status),
+    tombstones: till
+      .rows('SELECT sync_status FROM sync_tombstones ORDER BY id')
+      .map((row) => row.sync_status),
   })
   return { ...till, state }
 }
@@ -40,7 +42,11 @@ test.each([
     "refusals for ownership, and a deletion that wasn't done",
     {
       failCount: 3,
-      conflicts: [refusal('member', 1, OWNERSHIP), refusal('dish', 71, OWNERSHIP), refusal('dish', '72')],
+      conflicts: [
+        refusal('member', 1, OWNERSHIP),
+        refusal('dish', 71, OWNERSHIP),
+        refusal('dish', '72'),
+      ],
     },
     { ...delivered, members: [-2, 0], tombstones: ['conflict', 'pending'] },
   ],
@@ -68,7 +74,9 @@ test('what is edited while the request is out goes again', async () => {
   const release = office.hold('push')
   const push = sync.push()
   await until(() => office.received('push').length)
-  db.exec('UPDATE members SET balance = 50 WHERE id = 2; UPDATE order_items SET price = 2 WHERE id = 1')
+  db.exec(
+    'UPDATE members SET balance = 50 WHERE id = 2; UPDATE order_items SET price = 2 WHERE id = 1',
+  )
   release()
   await push
 
@@ -80,14 +88,20 @@ test('a parked dish is found by its cloud id, reported, and goes again only afte
   const { office, db, sync, pushed, reasons } = await tillAndOffice()
   const id = '1900000000000000001'
   db.exec(`INSERT INTO dishes (id, name, price, server_id) VALUES (7, '米饭', 1, ${id})`)
-  office.answer('push', { failCount: 1, syncToken: 'next', conflicts: [refusal('dish', id, OWNERSHIP)] })
+  office.answer('push', {
+    failCount: 1,
+    syncToken: 'next',
+    conflicts: [refusal('dish', id, OWNERSHIP)],
+  })
   await sync.push(['dish'])
   expect(reasons()).toEqual([
     '服务端处理失败',
     '数据冲突',
     '归属类拒绝（全局/他店数据），已标记冲突不再重推，人工修改后自动重推',
   ])
-  expect(sync.journal.readSyncLog(1)).toMatchObject([{ status: 'partial', message: '1 条推送失败' }])
+  expect(sync.journal.readSyncLog(1)).toMatchObject([
+    { status: 'partial', message: '1 条推送失败' },
+  ])
 
   office.tokens.clear()
   office.tokens.add('next')
@@ -104,15 +118,24 @@ test.each([
   ['TIMESTAMP_WINS', 'soon', 0, 1],
   ['toString', '2030-01-01 08:00:00', 0, 0],
   ['MANUAL', '2030-01-01 08:00:00', 0, undefined],
-])("%s against head office's member of %s leaves mark %i", async (strategy, updatedAt, mark, resolvedCount) => {
-  const { office, sync, state, events } = await busyTill()
-  const conflicts = ['member', 'order'].map((dataType) => ({ dataType, id: 1, serverData: { updatedAt } }))
-  sync.config.set('conflictStrategy', strategy)
-  office.answer('push', { conflicts })
-  await sync.push()
+])(
+  "%s against head office's member of %s leaves mark %i",
+  async (strategy, updatedAt, mark, resolvedCount) => {
+    const { office, sync, state, events } = await busyTill()
+    const conflicts = ['member', 'order'].map((dataType) => ({
+      dataType,
+      id: 1,
+      serverData: { updatedAt },
+    }))
+    sync.config.set('conflictStrategy', strategy)
+    office.answer('push', { conflicts })
+    await sync.push()
 
-  expect(state()).toEqual({ ...delivered, members: [mark, 0] })
-  const manual = strategy === 'MANUAL'
-  expect(events('sync:conflicts')).toEqual(manual ? [conflicts] : [])
-  expect(events('sync:conflictsResolved')).toEqual(manual ? [] : [{ strategy, count: 2, resolvedCount }])
-})
+    expect(state()).toEqual({ ...delivered, members: [mark, 0] })
+    const manual = strategy === 'MANUAL'
+    expect(events('sync:conflicts')).toEqual(manual ? [conflicts] : [])
+    expect(events('sync:conflictsResolved')).toEqual(
+      manual ? [] : [{ strategy, count: 2, resolvedCount }],
+    )
+  },
+)
