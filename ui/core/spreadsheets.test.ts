@@ -156,5 +156,5 @@ test('a file that is no filled-in workbook is refused', async () => {
     '文件内容为空',
   )
   await expect(parseDishImportFile(new Blob(['菜品名称\n面']))).rejects.toThrow('Excel')
-  await expect(parseDishImportFile(good.slice(0, 400))).rejects.toThrow()
+  await expect(parseDishImportFile(good.slice(0, 400))).rejects.toThrow('工作簿已损坏')
 })

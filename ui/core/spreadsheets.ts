@@ -138,15 +138,23 @@ const workbookStarts = [0x504b0304, 0xd0cf11e0]
 const isWorkbook = (content: ArrayBuffer) =>
   content.byteLength > 4 && workbookStarts.includes(new DataView(content).getUint32(0))
 
+async function readFirstSheet(content: ArrayBuffer): Promise<CellValue[][]> {
+  const { read, utils } = await import('@e965/xlsx')
+  try {
+    const { SheetNames, Sheets } = read(content, { sheets: 0, dense: true })
+    return utils.sheet_to_json<CellValue[]>(Sheets[SheetNames[0]], { header: 1 })
+  } catch (cause) {
+    throw new Error(`工作簿已损坏或已加密（${messageOf(cause)}）`, { cause })
+  }
+}
+
 /** Reads the first sheet of a workbook that the user picked; rejects with a readable reason. */
 export async function parseDishImportFile(file: Blob): Promise<DishImport> {
   const content = await file.arrayBuffer().catch(() => {
     throw new Error('文件读取失败')
   })
   if (!isWorkbook(content)) throw new Error('文件不是 Excel 工作簿')
-  const { read, utils } = await import('@e965/xlsx')
-  const { SheetNames, Sheets } = read(content, { sheets: 0, dense: true })
-  const rows = utils.sheet_to_json<CellValue[]>(Sheets[SheetNames[0]], { header: 1 })
+  const rows = await readFirstSheet(content)
   // A sheet with formatted but empty lines can reach down to row 1048576.
   rows.length = rows.findLastIndex((row) => row.length > 0) + 1
   if (rows.length < 2) throw new Error('文件内容为空')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readDishRows } from './dishImport'
+import { importErrorReport, readDishRows } from './dishImport'
 
 type Cells = Record<string, string | number | boolean>
 
@@ -71,4 +71,11 @@ test('a row whose first cell is empty or 0 is passed over, but counted', () => {
     errors: [],
     total: 3,
   })
+})
+
+test('the error report keeps quotes well-formed and runs no formula', () => {
+  const refused = { row: 3, errors: ['甲', '乙'], data: ['=1+1', '6"披萨', null, 5] }
+  expect(importErrorReport([refused])).toBe(
+    `\uFEFF行号,错误信息,原始数据\n3,"甲; 乙","'=1+1 | 6""披萨 |  | 5"`,
+  )
 })
