@@ -16,10 +16,7 @@ const photograph = await page.evaluate(() => {
 })
 for (const { id } of await query('SELECT id FROM dishes'))
   writeFileSync(join(dataDir, 'images', 'dishes', `${id}.jpg`), photograph, 'base64')
-await run(
-  `UPDATE dishes SET image = 'dishes/' || id || '.jpg'`,
-  `INSERT INTO dishes (name, price, sort) VALUES ('从未卖出', 1, 99999)`,
-)
+await run(`UPDATE dishes SET image = 'dishes/' || id || '.jpg'`)
 
 async function leave() {
   await goTo('/about')
@@ -50,12 +47,12 @@ describe('the menu with 1,000 pictures (goal: pages in 0.5 s, no statement over 
 
   measure('deleting a dish that no order line names', {
     before: async () => {
+      await run(`INSERT INTO dishes (name, price, sort) VALUES ('从未卖出', 1, 99999)`)
       await open('/dishes')
       await press('删除')
     },
-    rounds: 1,
     act: () => press('确定'),
-    until: () => document.body.innerText.includes('删除成功'),
+    until: () => !document.body.innerText.includes('从未卖出'),
   })
 
   measure('to the stock', { before: leave, act: () => press('库存管理'), until: '.el-table__row' })

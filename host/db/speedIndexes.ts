@@ -56,6 +56,8 @@ const indexes = {
   // Any page of the print history and its count, under any filter, without a look at the rows.
   speed_print_history: 'print_history (created_at, id, status, printer_id)',
   ...syncIndexes,
+  // The newest stock changes of one dish; a best seller has tens of thousands.
+  speed_stock_trail_dish: 'stock_adjustments (dish_id, created_at)',
 }
 
 /** Makes the missing ones. A store that has no room for one still sells, only more slowly. */

@@ -251,13 +251,18 @@ it('reuses the last order at the prices of today', async () => {
       (order_id, order_no, dish_id, dish_name, price, quantity, spec_name, spec_selections, is_gift)
     VALUES (11, 'R1', 501, '牛肉面', 40, 2, '份量: 大份', '{"1":[21]}', 0),
       (11, 'R1', 501, '牛肉面', 40, 1, '份量: 大份', '{"1":[21]}', 1),
+      (11, 'R1', 501, '牛肉面', 40, 1, '份量: 特大', '{"1":[20]}', 0),
       (11, 'R1', 502, '凉菜', 8, 1, NULL, NULL, 0), (11, 'R1', 503, '烤鸭', 99, 1, NULL, NULL, 0)`)
   const order = await readLastOrder(queryRowsOf(db), 1)
   const cart = cartOf({ cartItems: [dishLine(noodles)] })
   const duck = { id: 503, name: '烤鸭', price: 99, status: 0 }
   expect(reuseOrder(cart, order!, [noodles, duck])).toEqual({
     added: 3,
-    warnings: ['菜品"凉菜"已删除或不存在，跳过', '菜品"烤鸭"已沽清，跳过'],
+    warnings: [
+      '菜品"牛肉面"的规格已变更，跳过',
+      '菜品"凉菜"已删除或不存在，跳过',
+      '菜品"烤鸭"已沽清，跳过',
+    ],
   })
   expect(cart.cartItems).toMatchObject([
     { price: 50, quantity: 2, spec_text: null },

@@ -4,7 +4,7 @@ import { roundQuantity, roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { readRow, readRows } from '@/ui/lib/read'
-import { isLiveLineSql } from '@/ui/lib/sql'
+import { isLiveLineSql, marksFor } from '@/ui/lib/sql'
 import type { CartState } from './cart'
 import { dishLine, findLineToJoin } from './cartOperations'
 
@@ -57,7 +57,7 @@ export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<S
   const items = lines.flatMap(chosenItems)
   const differences = await readRows<{ id: Id; price_diff: number | null }>(
     query,
-    `SELECT id, price_diff FROM dish_spec_items WHERE id IN (${items.map(() => '?').join(', ')})`,
+    `SELECT id, price_diff FROM dish_spec_items WHERE id IN (${marksFor(items)})`,
     items,
   )
   return {
@@ -87,10 +87,12 @@ export function reuseOrder(
       continue
     }
     const items = chosenItems(sold)
-    const difference = items.reduce<number>(
-      (sum, id) => sum + (priceDifferences.get(String(id)) ?? 0),
-      0,
-    )
+    // Saving a dish gives its items new ids; taken as 0, a large cup would cost the plain price.
+    if (items.some((id) => !priceDifferences.has(String(id)))) {
+      warnings.push(`菜品"${dish.name}"的规格已变更，跳过`)
+      continue
+    }
+    const difference = items.reduce<number>((sum, id) => sum + priceDifferences.get(String(id))!, 0)
     const price = roundTo(Number(dish.price) + difference)
     const line = findLineToJoin(cart.cartItems, dish.id, sold.spec_name)
     if (line?.price === price) {

@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import { messageOf } from '@/common/error'
 import { fail, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
@@ -34,11 +35,16 @@ async function confirmClearStockTrail(withTrail: References): Promise<boolean> {
   )
 }
 
+/** The search for references reads all old orders, which takes a moment in a large store. */
+export const searching = ref(false)
+
 /** Deletes those that nothing refers to, and explains the others. */
 async function deleteFree(dishes: DishRow[], failure: string) {
+  searching.value = true
   const found = await findDishReferences(dbQuery, dishes).catch((error) =>
     fail(failure, messageOf(error)),
   )
+  searching.value = false
   if (!found) return false
   const refused = found.references.filter(({ reasons }) => reasons.length)
   const free = found.references.filter(({ reasons }) => !reasons.length)
