@@ -21,8 +21,8 @@ export function onScreen(page: () => Page) {
           const layers = inSight(document, '.el-overlay').sort(
             (a, b) => Number(a.style.zIndex) - Number(b.style.zIndex),
           )
-          if (inSight(document, '.el-loading-mask, [class*="fade-"][class*="-active"]').length)
-            return
+          const moving = ':is([class*="fade-"], [class*="zoom-"])[class*="-active"]'
+          if (inSight(document, `.el-loading-mask, ${moving}`).length) return
           const roots = within
             ? inSight(document, within)
             : [...inSight(document, '.el-popper'), layers.at(-1) ?? document.body]

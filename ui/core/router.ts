@@ -34,6 +34,7 @@ const pages: Record<string, () => Promise<Component>> = {
   DishTags: () => import('@/ui/pages/dish-tags/DishTagsPage.vue'),
   ComboPackages: () => import('@/ui/pages/combo-packages/ComboPackagesPage.vue'),
   Inventory: () => import('@/ui/pages/inventory/InventoryPage.vue'),
+  Members: () => import('@/ui/pages/members/MembersPage.vue'),
   Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
   Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),

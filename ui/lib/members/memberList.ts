@@ -54,6 +54,11 @@ export const quickFilter = (text: string): MemberFilter => ({
   params: [`%${text}%`, `%${text}%`],
 })
 
+export const phoneFilter = (phone: string): MemberFilter => ({
+  sql: 'status = 1 AND phone = ?',
+  params: [phone],
+})
+
 export async function countMembers(query: QueryRows, { sql, params }: MemberFilter) {
   const counted = `SELECT COUNT(*) AS total FROM members WHERE ${sql}`
   return (await readRow<{ total: number }>(query, counted, params))!.total

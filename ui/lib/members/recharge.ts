@@ -29,7 +29,10 @@ export const activeRechargeGiftsSql =
   'SELECT * FROM recharge_gifts WHERE status = 1 ORDER BY recharge_amount DESC, id'
 
 /** The fields of every type of gift; those of other types are 0 or empty. */
-export function giftOf({ gift_type, gift_value }: RechargeGiftRule) {
+export function giftOf({
+  gift_type,
+  gift_value,
+}: Pick<RechargeGiftRule, 'gift_type' | 'gift_value'>) {
   const value = readRecord(gift_value)
   const name = gift_type === 'dish' ? value.dish_name : value.item_name
   return {

@@ -1,0 +1,140 @@
+import { ElMessageBox } from 'element-plus'
+import { messageOf } from '@/common/error'
+import { sameId, type Id } from '@/common/id'
+import { formatAmount } from '@/common/money'
+import { formatLocalDateTime } from '@/common/time'
+import { act, fail, refuse, succeed } from '@/ui/core/actions'
+import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { exportMembers } from '@/ui/core/spreadsheets'
+import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import {
+  buildMemberAssetCheckQuery,
+  buildMemberDeactivationStatements,
+  changeLevel,
+  editMember,
+  registerMember,
+  remainingAssets,
+  type MemberAssets,
+  type MemberFields,
+} from '@/ui/lib/members/accounts'
+import type { Level } from '@/ui/lib/members/levels'
+import { handOverGift, type MemberGift } from '@/ui/lib/members/memberGifts'
+import { readAllMembers, type Member, type MemberFilter } from '@/ui/lib/members/memberList'
+
+export const now = () => formatLocalDateTime(new Date())
+
+export const logged = (action: string, content: string) => ({ module: '会员管理', action, content })
+
+export const createMember = (fields: MemberFields, quick: boolean) =>
+  act({
+    write: registerMember(fields, now()),
+    failure: '操作失败：',
+    ifTaken: '该手机号已被其他会员使用',
+    success: '注册成功',
+    log: logged(quick ? '快速注册会员' : '新增会员', `注册会员：${fields.name}（${fields.phone}）`),
+  })
+
+export const updateMember = (member: Member, fields: MemberFields) =>
+  act({
+    write: editMember(member, fields, now()),
+    failure: '操作失败：',
+    success: '更新成功',
+    log: logged('编辑会员', `编辑会员：${fields.name}（${member.phone}）`),
+  })
+
+export async function changeMemberLevel(
+  member: Member,
+  levels: Level[],
+  levelId: Id | null,
+  reason: string,
+): Promise<boolean> {
+  if (levelId == null || sameId(levelId, member.level_id)) return refuse('请选择新的会员等级')
+  const nameOf = (wanted: Id | null) => levels.find(({ id }) => sameId(id, wanted))?.name
+  if (!nameOf(levelId)) return fail('', '未找到选择的等级')
+  const change = `从 ${nameOf(member.level_id) ?? '未知'} 修改为 ${nameOf(levelId)}`
+  return act({
+    write: changeLevel([member.id], levelId, now()),
+    failure: '修改失败：',
+    success: '会员等级修改成功',
+    log: logged(
+      '修改等级',
+      `将会员 ${member.name ?? ''}(${member.phone}) 的等级${change}${reason && `，原因：${reason}`}`,
+    ),
+  })
+}
+
+const bullets = (lines: string[]) => lines.map((line) => `· ${line}`).join('\n')
+
+export async function deactivateMember(member: Member, reload: () => unknown): Promise<boolean> {
+  const { id, name, phone, points, balance } = member
+  const { sql, params } = buildMemberAssetCheckQuery(id, now())
+  const { data: assets } = await dbGet<MemberAssets>(sql, params)
+  if (!assets) return fail('', '校验会员资产失败，请重试')
+
+  const remaining = remainingAssets(assets)
+  if (remaining.length) {
+    await ElMessageBox.alert(
+      `无法注销会员 ${name || phone}：\n${bullets(remaining)}\n\n请先完成退款/消费/核销后再注销。`,
+      '存在未清退资产',
+      { type: 'warning', confirmButtonText: '知道了' },
+    ).catch(() => {})
+    return false
+  }
+
+  const consequences = [
+    '注销后该会员在所有业务入口隐身，历史订单/流水保留可查',
+    '手机号将被释放（可用同号重新注册）',
+    ...(Number(points) > 0 ? [`剩余 ${points} 积分将一并作废（请先引导顾客兑换/消费）`] : []),
+    '此操作不可逆',
+  ]
+  return act({
+    question: {
+      text: `确定注销会员 ${name || phone}（${phone}）吗？\n\n${bullets(consequences)}`,
+      title: '注销会员',
+      confirm: '确认注销',
+      cancel: '再想想',
+    },
+    write: buildMemberDeactivationStatements(id),
+    failure: '注销失败: ',
+    success: '会员已注销',
+    log: logged(
+      '注销会员',
+      `注销会员 ${name ?? ''}（${phone}，余额 ¥${formatAmount(balance)}），历史数据保留`,
+    ),
+    reload,
+  })
+}
+
+const afterUse: Record<string, string> = {
+  dish: '使用后需要在点餐时告知服务员。',
+  item: '使用后需要到前台领取实物。',
+}
+
+export async function markGiftUsed(gift: MemberGift, reload: () => unknown): Promise<boolean> {
+  const hint = afterUse[gift.gift_type]
+  const question = hint ? `确认使用赠品"${gift.gift_name}"吗？\n${hint}` : '确认使用该赠品吗？'
+  if (!(await confirmAction(question, { title: '确认使用', confirm: '确认' }))) return false
+  const { sql, params } = handOverGift(gift.id, now())
+  const reply = await dbRun(sql, params)
+  if (!reply.success) return fail('使用失败：', reply.error)
+  await reload()
+  return reply.data.changes ? succeed('赠品已使用') : refuse('该赠品已被使用，请刷新后查看')
+}
+
+export async function exportAllMembers(filter: MemberFilter): Promise<boolean> {
+  if (!(await checkPermission('export_data'))) return false
+  let members: Member[]
+  try {
+    members = await readAllMembers(dbQuery, filter)
+  } catch (error) {
+    return fail('导出失败：', messageOf(error))
+  }
+  if (!members.length) return refuse('没有可导出的数据')
+  const result = await exportMembers(members)
+  if (!result.success) return fail('导出失败：', result.error)
+  return succeed(
+    `导出成功！文件名：${result.fileName}`,
+    logged('导出数据', `导出了 ${members.length} 条会员数据`),
+  )
+}

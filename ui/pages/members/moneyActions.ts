@@ -1,0 +1,104 @@
+import { ElMessage } from 'element-plus'
+import { formatAmount } from '@/common/money'
+import { act, fail } from '@/ui/core/actions'
+import { dbQuery } from '@/ui/core/database'
+import { canRefundBalance } from '@/ui/core/staff/permissions'
+import { getCurrentOperatorId } from '@/ui/core/staff/user'
+import {
+  balanceRefundStatements,
+  bookingNo,
+  ensureNotBooked,
+  moneyOf,
+  type BalanceRefund,
+  type Booking,
+} from '@/ui/lib/members/balance'
+import type { Member } from '@/ui/lib/members/memberList'
+import { exchangeStatements, type ExchangeItem } from '@/ui/lib/members/pointsExchange'
+import {
+  giftOf,
+  rechargeStatements,
+  type Recharge,
+  type RechargeGiftRule,
+} from '@/ui/lib/members/recharge'
+import { logged } from './memberActions'
+
+/** Lasts while a dialog is open: each try books under the number that the first one drew. */
+export interface Attempt {
+  no?: string
+}
+
+const booking = (member: Member, no: string): Booking => ({
+  memberId: member.id,
+  no,
+  at: new Date(),
+  operatorId: getCurrentOperatorId(),
+})
+
+async function bookOnce(attempt: Attempt, prefix: 'RCG' | 'BRF', member: Member) {
+  if (attempt.no) await ensureNotBooked(dbQuery, attempt.no)
+  return booking(member, (attempt.no ??= bookingNo(prefix, member.id)))
+}
+
+export async function submitRecharge(
+  attempt: Attempt,
+  member: Member,
+  recharge: Recharge,
+  rule: RechargeGiftRule | null,
+): Promise<boolean> {
+  const done = await act({
+    write: async () =>
+      rechargeStatements(dbQuery, await bookOnce(attempt, 'RCG', member), recharge, rule),
+    failure: '充值失败：',
+    success: '充值成功',
+  })
+  // Such a rule names its coupon, but no template to issue it from.
+  if (done && rule?.gift_type === 'coupon') {
+    ElMessage.warning(`本次充值应赠送「${giftOf(rule).couponName}」，请在营销管理中手动发放`)
+  }
+  return done
+}
+
+export async function submitBalanceRefund(
+  attempt: Attempt,
+  member: Member,
+  refund: BalanceRefund,
+): Promise<boolean> {
+  if (!canRefundBalance()) return fail('', '您没有储值退款权限，请联系管理员')
+  const name = member.name ?? ''
+  const { gift } = moneyOf(member)
+  const amount = formatAmount(refund.amount)
+  const voiding = gift > 0 ? `，同时剩余赠送金 ¥${formatAmount(gift)} 将全部作废` : ''
+  return act({
+    question: {
+      text: `确定要为会员"${name}"退款 ¥${amount} 吗${voiding}？此操作不可撤销！`,
+      title: '确认退款',
+      confirm: '确认退款',
+      danger: true,
+    },
+    write: async () =>
+      balanceRefundStatements(await bookOnce(attempt, 'BRF', member), refund, gift),
+    failure: '退款失败：',
+    success: '退款成功',
+    log: logged(
+      '会员退款',
+      `会员退款：${name}（${member.phone}），退款金额：¥${amount}，原因：${refund.reason}`,
+    ),
+  })
+}
+
+export function exchangePointsItem(member: Member, item: ExchangeItem, reload: () => unknown) {
+  const name = member.name ?? ''
+  const cost = `扣减 ${item.points_required} 积分`
+  return act({
+    question: {
+      text: `确定为会员「${name}」兑换「${item.name}」吗？将${cost}`,
+      title: '确认兑换',
+      confirm: '确认兑换',
+    },
+    write: () => exchangeStatements(booking(member, bookingNo('PXG', member.id)), item),
+    failure: '',
+    success: `兑换成功，${item.type === 'coupon' ? '优惠券已到账' : '礼品已入账待核销'}`,
+    log: logged('积分兑换', `积分兑换：${name}（${member.phone}）兑换「${item.name}」，${cost}`),
+    reload,
+  })
+}

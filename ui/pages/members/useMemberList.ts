@@ -1,0 +1,34 @@
+import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
+import type { Id } from '@/common/id'
+import { dbQuery } from '@/ui/core/database'
+import { usePagedLoad } from '@/ui/core/loading'
+import { useSelection } from '@/ui/core/selection'
+import {
+  buildMemberFilter,
+  countMembers,
+  listMembers,
+  type MemberRow,
+} from '@/ui/lib/members/memberList'
+
+export function useMemberList() {
+  const wanted = reactive({ search: '', levelId: null as Id | null })
+  const filter = computed(() => buildMemberFilter(wanted.search, wanted.levelId ?? null))
+  const list = usePagedLoad('加载会员失败: ', {
+    count: () => countMembers(dbQuery, filter.value),
+    rows: (limit, offset) => listMembers(dbQuery, filter.value, limit, offset),
+  })
+
+  let typing: ReturnType<typeof setTimeout> | undefined
+  watch(wanted, () => {
+    clearTimeout(typing)
+    typing = setTimeout(list.loadFirstPage, 300)
+  })
+  onScopeDispose(() => clearTimeout(typing))
+
+  // The selection spans pages and searches: ticked rows are kept until they are read again.
+  const known = shallowRef<MemberRow[]>([])
+  const selection = useSelection(() => known.value)
+  watch(list.rows, (rows) => (known.value = [...selection.rows.value, ...rows]))
+
+  return { ...list, wanted, filter, selection }
+}
