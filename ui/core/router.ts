@@ -35,6 +35,7 @@ const pages: Record<string, () => Promise<Component>> = {
   ComboPackages: () => import('@/ui/pages/combo-packages/ComboPackagesPage.vue'),
   Inventory: () => import('@/ui/pages/inventory/InventoryPage.vue'),
   Members: () => import('@/ui/pages/members/MembersPage.vue'),
+  Marketing: () => import('@/ui/pages/marketing/MarketingPage.vue'),
   Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
   Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),

@@ -1,0 +1,110 @@
+import type { Id } from '@/common/id'
+import { toYuan } from '@/common/money'
+import type { QueryRows } from '@/common/sql'
+import { countedOrdersSql, countedRefundsSql, daySql, grossSql } from '@/ui/lib/reports/revenue'
+import { addUp, readInPieces, sumFenSql, sumOf, type Span } from '@/ui/lib/reports/span'
+import type { Attribution } from './promotions'
+
+interface Promotion {
+  type: Attribution['activity_type']
+  activity_id: Id | null
+}
+
+interface Share extends Promotion {
+  /** At the time of the order: a renamed promotion has a row for each name. */
+  name: string | null
+  order_count: number
+  discountFen: number
+  grossFen: number
+  /** Ids joined by commas; pieces can't count them, since a member comes back. */
+  members: string | null
+}
+
+const sharesSql = `
+  SELECT a.activity_type AS type, a.activity_id, a.activity_name AS name,
+         COUNT(DISTINCT o.id) AS order_count, group_concat(DISTINCT o.member_id) AS members,
+         ${sumFenSql('a.discount_amount')} AS discountFen, ${sumFenSql(grossSql())} AS grossFen
+  FROM orders o CROSS JOIN order_activities a ON a.order_no = o.order_no
+  WHERE ${countedOrdersSql} GROUP BY 1, 2, 3`
+
+interface Day {
+  date: string
+  orders: number
+  discountFen: number
+  grossFen: number
+}
+
+const attributedSql = 'FROM order_activities WHERE order_no = o.order_no'
+
+const daysSql = `
+  SELECT ${daySql('o.order_time')} AS date, COUNT(*) AS orders, ${sumFenSql(grossSql())} AS grossFen,
+         ${sumFenSql(`(SELECT TOTAL(discount_amount) ${attributedSql})`)} AS discountFen
+  FROM orders o WHERE ${countedOrdersSql} AND EXISTS (SELECT 1 ${attributedSql})
+  GROUP BY 1 ORDER BY 1`
+
+/** A refund stands here once for each promotion of its order, whenever that was placed. */
+type Refund = Promotion & { id: Id; refundFen: number }
+
+const refundsSql = `
+  SELECT DISTINCT p.id, a.activity_type AS type, a.activity_id,
+         ROUND(COALESCE(p.refund_amount, 0) * 100) AS refundFen
+  FROM payment_transactions p CROSS JOIN order_activities a ON a.order_no = p.order_no
+  WHERE ${countedRefundsSql}`
+
+const promotionKey = ({ type, activity_id }: Promotion) => `${type} ${activity_id}`
+const shareKey = (share: Share) => `${promotionKey(share)} ${share.name}`
+const per = (amount: number, base: number) => (base > 0 ? amount / base : 0)
+
+function effectOfEach(shares: Share[], refunds: Refund[]) {
+  const refunded = addUp(refunds, promotionKey, ['refundFen'])
+  const members = new Map(shares.map((share) => [shareKey(share), new Set<string>()]))
+  for (const share of shares) {
+    const seen = members.get(shareKey(share))!
+    for (const id of share.members?.split(',') ?? []) seen.add(id)
+  }
+  return addUp(shares, shareKey, ['order_count', 'discountFen', 'grossFen'])
+    .sort((a, b) => b.discountFen - a.discountFen)
+    .map((share) => {
+      const { type, activity_id, name, order_count, discountFen, grossFen } = share
+      const refund = refunded.find(
+        (each) => activity_id !== null && promotionKey(each) === promotionKey(share),
+      )
+      const revenueFen = grossFen - (refund?.refundFen ?? 0)
+      const customer_count = members.get(shareKey(share))!.size
+      return {
+        type,
+        activity_id,
+        name,
+        order_count,
+        customer_count,
+        discount_amount: toYuan(discountFen),
+        revenue: toYuan(revenueFen),
+        roi: per(revenueFen, discountFen),
+        avg_spend: toYuan(per(revenueFen, customer_count)),
+      }
+    })
+}
+
+/** Half as many as a plain report takes at once, since each order is looked up. */
+const days = 15
+
+/** What the promotions of a span gave away and brought; an order counts whole for each of its own. */
+export async function loadActivityEffectStats(query: QueryRows, span: Span) {
+  const shares = await readInPieces<Share>(query, span, sharesSql, { days })
+  const daily = await readInPieces<Day>(query, span, daysSql, { days })
+  const refunds = await readInPieces<Refund>(query, span, refundsSql)
+
+  const eachOnce = [...new Map(refunds.map((refund) => [refund.id, refund])).values()]
+  const revenueFen = sumOf(daily, 'grossFen') - sumOf(eachOnce, 'refundFen')
+  const discountFen = sumOf(daily, 'discountFen')
+  return {
+    totalOrders: sumOf(daily, 'orders'),
+    totalDiscount: toYuan(discountFen),
+    totalRevenue: toYuan(revenueFen),
+    roi: per(revenueFen, discountFen),
+    promotions: effectOfEach(shares, refunds),
+    trend: daily.map(({ date, discountFen }) => ({ date, value: toYuan(discountFen) })),
+  }
+}
+
+export type ActivityEffect = Awaited<ReturnType<typeof loadActivityEffectStats>>
