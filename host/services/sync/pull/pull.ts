@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { formatLocalDateTime } from '@/common/time'
 import type { Engine } from '@/host/services/sync/engine'
 import type { Fields } from '@/host/services/sync/fields'
@@ -39,6 +40,9 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
       body,
       '数据拉取',
     )
+    // Parsing took a slice's time. Coming from a socket, only the second turn reads other requests.
+    await setImmediate()
+    await setImmediate()
     checkAccount()
     const page = readPage(dataOf(reply, '拉取失败'))
     if (page.syncToken) config.set('syncToken', page.syncToken)
