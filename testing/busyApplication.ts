@@ -10,6 +10,17 @@ import { staffPassword, trySignIn } from './staff'
 
 const MOST_HELD = 50
 
+interface Hold {
+  ms: number
+  sql: string
+}
+
+function describeHold({ ms, sql }: Hold): string {
+  if (!sql) return 'longest statement under 1 ms'
+  const verdict = ms > MOST_HELD ? `, OVER ${MOST_HELD} ms` : ''
+  return `longest statement ${ms.toFixed(0)} ms${verdict}: ${sql.replace(/\s+/g, ' ').slice(0, 90)}`
+}
+
 export interface Measurement {
   /** Leads to where the user stands before each round; not timed. */
   before?: () => Promise<unknown>
@@ -86,7 +97,7 @@ export async function startBusyApplication(env: Record<string, string> = {}) {
     return readFileSync(notes, 'utf8')
       .split('\n')
       .filter(Boolean)
-      .map((line) => JSON.parse(line) as { ms: number; sql: string })
+      .map((line) => JSON.parse(line) as Hold)
       .reduce((longest, each) => (each.ms > longest.ms ? each : longest), { ms: 0, sql: '' })
   }
 
@@ -94,26 +105,25 @@ export async function startBusyApplication(env: Record<string, string> = {}) {
   function measure(name: string, { before, act, until, rounds = 5 }: Measurement): void {
     let elapsed = 0
     let longest = { ms: 0, sql: '' }
-    const round = async () => {
+    let left = rounds
+    async function round() {
       await before?.()
       const held = await longestStatement(async () => {
         elapsed += await (until ? timeOnScreen(page, act, until) : timeWhole(act))
       })
       if (held.ms > longest.ms) longest = held
+      if (--left === 0) report.push(name, `  ${describeHold(longest)}`)
     }
-    bench(name, round, {
-      now: () => elapsed,
-      // No warming up: the user's first click counts too.
-      ...{ time: 0, iterations: rounds, warmupTime: 0, warmupIterations: 0 },
-      teardown({ result }, mode) {
-        if (mode !== 'run') return
-        // Vitest tells only the first failure of a group.
-        if (result?.error) return void report.push(name, `  FAILED: ${messageOf(result.error)}`)
-        const verdict = longest.ms > MOST_HELD ? `, OVER ${MOST_HELD} ms` : ''
-        const sql = longest.sql.replace(/\s+/g, ' ').trim().slice(0, 90)
-        report.push(name, `  longest statement ${longest.ms.toFixed(0)} ms${verdict}  ${sql}`)
-      },
-    })
+    // Vitest tells only the first failure of a group.
+    const toldRound = async () => {
+      await round().catch((error: unknown) => {
+        report.push(name, `  FAILED: ${messageOf(error)}`)
+        throw error
+      })
+    }
+    // No warming up: the user's first click counts too.
+    const turns = { iterations: rounds, time: 0, warmupIterations: 0, warmupTime: 0 }
+    bench(name, toldRound, { ...turns, now: () => elapsed })
   }
 
   return { ...application, ...onScreen(() => page), longestStatement, measure }

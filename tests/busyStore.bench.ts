@@ -82,10 +82,11 @@ describe('the till of the busy store (goal: no statement holds the host for over
       await page.waitForSelector('.el-dialog .el-table__row', { hidden: true })
     },
     act: () => click('.card'),
-    until: () =>
-      [...document.querySelectorAll('.line strong')].some(
-        (name) => name.textContent === '香煎牛肉1',
-      ),
+    until: () => {
+      const due = document.querySelector<HTMLElement>('[data-test=amount-due]')!
+      // The first look is the one before the tap.
+      return (due.dataset.before ??= due.textContent) !== due.textContent
+    },
   })
 
   measure('deleting a held order', {
