@@ -18,7 +18,7 @@ interface Hold {
 function describeHold({ ms, sql }: Hold): string {
   if (!sql) return 'longest statement under 1 ms'
   const verdict = ms > MOST_HELD ? `, OVER ${MOST_HELD} ms` : ''
-  return `longest statement ${ms.toFixed(0)} ms${verdict}: ${sql.replace(/\s+/g, ' ').slice(0, 90)}`
+  return `longest statement ${ms.toFixed(0)} ms${verdict}: ${sql.trim().replace(/\s+/g, ' ').slice(0, 90)}`
 }
 
 export interface Measurement {

@@ -1,8 +1,8 @@
-import { describe } from 'vitest'
+import { describe, expect } from 'vitest'
 import { startBusyApplication } from '@/testing/busyApplication'
 import { fill } from '@/testing/staff'
 
-const { page, measure, goTo, press, click } = await startBusyApplication()
+const { page, measure, goTo, press, click, run } = await startBusyApplication()
 
 async function elsewhere() {
   await goTo('/about')
@@ -92,6 +92,7 @@ describe('the till of the busy store (goal: no statement holds the host for over
   measure('deleting a held order', {
     async before() {
       await page.waitForSelector('.el-message', { hidden: true })
+      await run(`UPDATE orders SET status = 'pending' WHERE status = 'confirmed'`)
       await atHeldOrders()
       await press('删除')
     },
@@ -118,6 +119,9 @@ describe('the till of the busy store (goal: no statement holds the host for over
   })
 })
 
+const succeeds = async (reply: Promise<unknown>) =>
+  expect(await reply).toMatchObject({ success: true })
+
 describe('its records (the same goal)', () => {
   measure('to the operation log', {
     before: elsewhere,
@@ -131,16 +135,17 @@ describe('its records (the same goal)', () => {
     { status: 'success', printerId: 1, offset: 140_000 },
   ]) {
     measure(`the print history with ${JSON.stringify(filter)}`, {
-      act: () => page.evaluate((filter) => window.mensaro.print.getHistory(filter), filter),
+      act: () =>
+        succeeds(page.evaluate((filter) => window.mensaro.print.getHistory(filter), filter)),
     })
   }
 
   measure('its statistics', {
-    act: () => page.evaluate(() => window.mensaro.print.getHistoryStats()),
+    act: () => succeeds(page.evaluate(() => window.mensaro.print.getHistoryStats())),
   })
 
   measure('its clean-up of three years', {
-    act: () => page.evaluate(() => window.mensaro.print.cleanHistory({ daysToKeep: 30 })),
+    act: () => succeeds(page.evaluate(() => window.mensaro.print.cleanHistory({ daysToKeep: 30 }))),
     rounds: 1,
   })
 })

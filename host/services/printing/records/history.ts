@@ -37,7 +37,10 @@ export interface HistoryFilter {
   printerId?: Id | null
 }
 
-export function getHistory(db: Connection, { limit, offset, status, printerId }: HistoryFilter) {
+export async function getHistory(
+  db: Connection,
+  { limit, offset, status, printerId }: HistoryFilter,
+) {
   const conditions: string[] = []
   const params: SqlValue[] = []
   // The plus signs leave the work to the start-up index, which has both columns in the right order.
@@ -50,12 +53,14 @@ export function getHistory(db: Connection, { limit, offset, status, printerId }:
     params.push(printerId)
   }
   const rows = `FROM print_history ${conditions.length ? `WHERE ${conditions.join(' AND ')}` : ''}`
-  return {
-    data: db
-      .prepare(`SELECT * ${rows} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`)
-      .all<PrintHistoryRow>(...params, limit ?? 100, offset ?? 0),
-    total: db.prepare(`SELECT COUNT(*) AS total ${rows}`).get<{ total: number }>(...params)!.total,
-  }
+  const data = db
+    .prepare(`SELECT * ${rows} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`)
+    .all<PrintHistoryRow>(...params, limit ?? 100, offset ?? 0)
+  await letOthersIn()
+  const { total } = db
+    .prepare(`SELECT COUNT(*) AS total ${rows}`)
+    .get<{ total: number }>(...params)!
+  return { data, total }
 }
 
 const COUNTS = `COUNT(*) AS total, SUM(status = 'success') AS success, SUM(status = 'failed') AS failed`
