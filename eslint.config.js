@@ -12,6 +12,7 @@ const subjects = [
   'marketing',
   'orders',
   'tables',
+  'refunds',
   'cart',
   'checkout',
   'shifts',

@@ -50,6 +50,8 @@ const syncIndexes = Object.fromEntries<string>([
 const indexes = {
   // The lines of an order; deleting an order looks for them too.
   speed_order_items_order: 'order_items (order_id)',
+  // The order list's search and filters, without a look at the rows.
+  speed_orders_list: 'orders (order_time, id, status, employee_id, table_id, member_id, order_no)',
   // The money of a shift or a period.
   speed_payments_paid: 'payment_transactions (pay_time) WHERE pay_time IS NOT NULL',
   speed_payments_refunded: 'payment_transactions (refund_time) WHERE refund_time IS NOT NULL',

@@ -41,7 +41,7 @@ test.each([
   expect(await getPrintCopies()).toBe(copies)
 })
 
-test("a receipt has the room's fee among its fees, and names who took the money", async () => {
+test("a receipt has all fees, the room's too, or fails; it names who took the money", async () => {
   const db = openPageBridge()
   db.exec(`INSERT INTO employees (id, username, password, name, role) VALUES (77, 'li', '', '小李', '收银员');
     INSERT INTO orders (id, order_no, status, original_amount, service_fee, final_amount, operator_id)
@@ -57,4 +57,7 @@ test("a receipt has the room's fee among its fees, and names who took the money"
   })
   const page = await generateReceiptHtml(order, [], await getDefaultTemplate('receipt'))
   expect(page).toMatch(/茶位费：.*\+¥4\.00.*服务费：.*\+¥30\.00.*合计：.*¥134\.00/s)
+
+  db.exec('DROP TABLE order_additional_fees')
+  await expect(buildPrintOrderData(order, [])).rejects.toThrow('order_additional_fees')
 })

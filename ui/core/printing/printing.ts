@@ -12,6 +12,7 @@ import {
   type PrintTemplate,
 } from '@/ui/lib/printing/documents'
 import { receiptHtml, type PrintedFee, type PromotionBreakdown } from '@/ui/lib/printing/receipt'
+import { readRows } from '@/ui/lib/read'
 
 const log = createLogger('Print')
 
@@ -98,11 +99,11 @@ export async function getActivePrinter(role?: PrinterRole): Promise<Printer | nu
 
 async function storedFees(orderId: Id | null | undefined): Promise<PrintedFee[]> {
   if (orderId == null) return []
-  const reply = await dbQuery<PrintedFee>(
+  return readRows(
+    dbQuery,
     'SELECT fee_name, amount FROM order_additional_fees WHERE order_id = ? ORDER BY id',
     [orderId],
   )
-  return reply.success ? reply.data : []
 }
 
 /** All that was charged on top of the dishes: the order keeps a room's fee apart from the others. */

@@ -76,13 +76,15 @@ interface ReceiptParts {
   /** Left out, they are those that the order has stored. */
   fees?: PrintedFee[]
   promotions?: PromotionBreakdown
+  /** Left out, as many as the store wants. */
+  copies?: number
 }
 
-/** Prints the copies that the store wants; without a printer for them it says so and gives null. */
+/** Without a printer for receipts it says so and gives null. */
 export async function printReceiptCopies(
   order: OrderToPrint,
   lines: PrintedLine[],
-  { fees, promotions }: ReceiptParts = {},
+  { fees, promotions, copies: wanted }: ReceiptParts = {},
 ) {
   const printer = await getActivePrinter('cashier')
   if (!printer) {
@@ -93,7 +95,7 @@ export async function printReceiptCopies(
     getDefaultTemplate('receipt'),
     getStoreName(),
     getCustomerNoLabel(),
-    getPrintCopies(),
+    wanted ?? getPrintCopies(),
   ])
   const { order_no: orderNo, table_no: tableNo } = order
   const html = await generateReceiptHtml(
@@ -115,30 +117,40 @@ export async function printReceiptCopies(
   return { ...result, copies }
 }
 
-/** Prints a paid order's receipt and, where the store wants them, the labels of its dishes. */
-export async function printReceipt(orderNo: string, { labels = false } = {}): Promise<void> {
-  try {
-    const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
-    if (!stored.success || !stored.data) return showPrintFailure('获取订单信息失败')
-    const lines = await dbQuery<PrintedLine>(
-      `SELECT oi.*, c.name AS category_name FROM order_items oi
-       LEFT JOIN dishes d ON d.id = oi.dish_id
-       LEFT JOIN dish_categories c ON c.id = d.category_id
-       WHERE oi.order_no = ? ORDER BY oi.id`,
-      [orderNo],
-    )
-    if (!lines.success || !lines.data.length) return showPrintFailure('获取订单明细失败')
+/** A stored order as its receipt takes it: the rate in tenths, the table by its number. */
+export async function readReceipt(orderNo: string, memberName?: string | null) {
+  const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+  if (!stored.success || !stored.data) throw new Error('获取订单信息失败')
+  const lines = await dbQuery<PrintedLine>(
+    `SELECT oi.*, c.name AS category_name FROM order_items oi
+     LEFT JOIN dishes d ON d.id = oi.dish_id
+     LEFT JOIN dish_categories c ON c.id = d.category_id
+     WHERE oi.order_no = ? ORDER BY oi.id`,
+    [orderNo],
+  )
+  if (!lines.success || !lines.data.length) throw new Error('获取订单明细失败')
 
-    const order = {
-      ...stored.data,
-      table_no: await getTableNumberByOrderNo(orderNo),
-      discount_rate: toTenths(stored.data.discount_rate),
-    }
-    const result = await printReceiptCopies(order, lines.data)
+  const order = {
+    ...stored.data,
+    member_name: memberName,
+    table_no: await getTableNumberByOrderNo(orderNo),
+    discount_rate: toTenths(stored.data.discount_rate),
+  }
+  return { order, lines: lines.data }
+}
+
+/** Prints a stored order's receipt and, where the store wants them, the labels of its dishes. */
+export async function printReceipt(
+  orderNo: string,
+  { labels, memberName }: { labels?: boolean; memberName?: string | null } = {},
+): Promise<void> {
+  try {
+    const { order, lines } = await readReceipt(orderNo, memberName)
+    const result = await printReceiptCopies(order, lines)
     if (!result) return
     if (!result.success) return showPrintFailure(result.error || '全部份数打印失败')
     ElMessage.success('打印成功')
-    if (labels) await printLabels(order, lines.data)
+    if (labels) await printLabels(order, lines)
   } catch (error) {
     showPrintFailure(messageOf(error))
   }

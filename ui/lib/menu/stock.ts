@@ -16,6 +16,8 @@ export interface StockChange {
   kind: Adjustment | 'check'
   quantity: number
   reason: string
+  /** For the trail, where it is not the name that the dish has now. */
+  dishName?: string
   /** Further columns of the dish. */
   alsoSet?: SqlRow
   /** What the two statements say when the dish is gone. */
@@ -38,7 +40,7 @@ const stockAfterSql = {
 /** The trail row and the update. Both start from the dish row, which a sale may have changed. */
 export function stockChangeStatements(
   dishId: Id,
-  { kind, quantity, reason, alsoSet, trailError, updateError }: StockChange,
+  { kind, quantity, reason, dishName, alsoSet, trailError, updateError }: StockChange,
   by: Signature,
 ): GuardedStatement[] {
   const before = quantitySql('stock')
@@ -47,7 +49,7 @@ export function stockChangeStatements(
     'stock_adjustments',
     {
       dish_id: { sql: 'id' },
-      dish_name: { sql: 'name' },
+      dish_name: dishName ?? { sql: 'name' },
       adjust_type: kind,
       before_stock: { sql: before },
       adjust_amount: { ...after, sql: `ROUND(${after.sql} - ${before}, 3)` },

@@ -52,6 +52,23 @@ function tagNames(stored: CellValue): string {
 
 const remark: ExportColumn = { header: '备注', key: 'remark', width: 30, format: orDash }
 
+export const orderPayMethodLabels: Record<string, string> = {
+  ...payMethods,
+  mixed: '组合支付',
+  free: '免单',
+}
+
+export const orderStatusLabels: Record<string, string> = {
+  pending: '挂单中',
+  confirmed: '已确认',
+  completed: '已完成',
+  partial_refunded: '部分退款',
+  refunded: '已退款',
+  cancelled: '已取消',
+  merged: '已并台',
+  split: '已拆台',
+}
+
 export const orderColumns: ExportColumn[] = [
   { header: '订单号', key: 'order_no', width: 20 },
   { header: '桌台', key: 'table_number', width: 10, format: orElse('外带') },
@@ -67,23 +84,9 @@ export const orderColumns: ExportColumn[] = [
     key: 'payment_method',
     altKey: 'pay_method',
     width: 12,
-    format: labelled({ ...payMethods, mixed: '组合支付', free: '免单' }, '-'),
+    format: labelled(orderPayMethodLabels, '-'),
   },
-  {
-    header: '状态',
-    key: 'status',
-    width: 10,
-    format: labelled({
-      pending: '挂单中',
-      confirmed: '已确认',
-      completed: '已完成',
-      partial_refunded: '部分退款',
-      refunded: '已退款',
-      cancelled: '已取消',
-      merged: '已并台',
-      split: '已拆台',
-    }),
-  },
+  { header: '状态', key: 'status', width: 10, format: labelled(orderStatusLabels) },
   { header: '下单时间', key: 'order_time', width: 20 },
   { header: '支付时间', key: 'pay_time', width: 20, format: orDash },
   remark,
