@@ -213,7 +213,10 @@ test('the downloaded template is imported, and a broken workbook is not', async 
   await goTo('/dishes')
   await press('批量导入')
   await press('下载导入模板')
-  const template = await eventually(() => readdirSync(downloads)[0], 'the download')
+  const template = await eventually(
+    () => readdirSync(downloads).find((name) => name.endsWith('.xlsx')),
+    'the download',
+  )
   await press('下一步')
   writeFileSync(join(home, 'broken.xlsx'), 'PK\x03\x04 and no more')
   await upload('[accept^=".xlsx"]', join(home, 'broken.xlsx'))
@@ -224,4 +227,22 @@ test('the downloaded template is imported, and a broken workbook is not', async 
   await press('确认导入（3条）')
   await says('导入成功 2 条，跳过 1 条')
   await app.page.waitForSelector(inRowOf('宫保鸡丁'))
+})
+
+test('a batch keeps its dishes when it is declined, and takes no cleared field for 0', async () => {
+  await goTo('/dishes')
+  await findButton('批量导出')
+  await click('[aria-label="选择奶茶"]')
+  await press('批量沽清')
+  await press('取消')
+  await press('批量调价')
+  await findButton('取消')
+  await app.page.focus('[aria-label="批量调价"] input[type=number]')
+  await app.page.keyboard.press('End')
+  for (let left = '0.00'.length; left; left--) await app.page.keyboard.press('Backspace')
+  await press('确定')
+  await says('请输入金额')
+  await enter('金额', '15')
+  await press('确定')
+  await says('成功调整 1 个菜品价格')
 })

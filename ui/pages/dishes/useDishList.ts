@@ -42,7 +42,10 @@ export function useDishList() {
   watch(tab, load)
   watch(categories, () => categoryWith(tab.value) || (tab.value = ALL))
   // Or rows that were ticked on another page would be again on the way back.
-  watch([tab, keyword, filter, () => paging.value.page], selection.clear, { deep: true })
+  watch(
+    [tab, keyword, () => JSON.stringify(filter.value), () => paging.value.page],
+    selection.clear,
+  )
   void loadCategories()
   void load()
 

@@ -22,6 +22,7 @@ export function useInventory() {
   const {
     data: dishes,
     loading,
+    loaded,
     load: loadList,
   } = useLoad('加载菜品库存失败: ', () => readInventory(dbQuery), [])
   // Read beside the list, which then need not wait for a month of orders.
@@ -33,7 +34,8 @@ export function useInventory() {
 
   /** Old stock figures would be taken for today's, so a failed read empties the list. */
   async function load() {
-    if (!(await loadList()) && !loading.value) dishes.value = []
+    await loadList()
+    if (!loading.value && !loaded.value) dishes.value = []
   }
 
   void loadStockThreshold()
