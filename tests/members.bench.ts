@@ -11,6 +11,14 @@ async function open(route: '/members' | '/marketing') {
   await page.waitForSelector('.el-table__row')
 }
 
+async function offerToAll() {
+  await open('/marketing')
+  await page.waitForSelector('.el-message', { hidden: true })
+  await press('发放')
+  await press('全部会员')
+  await says('将向所有会员发放该优惠券')
+}
+
 describe('50,000 members (goal: under 200 ms)', () => {
   measure('the last page', {
     before: () => open('/members'),
@@ -62,13 +70,16 @@ describe('marketing on the busy store', () => {
     async before() {
       await run(`INSERT INTO coupons (name, type, discount_value, valid_days, created_at)
                  VALUES ('全员券', 'cash', 5, 30, '2099-01-01')`)
-      await open('/marketing')
-      await page.waitForSelector('.el-message', { hidden: true })
-      await press('发放')
-      await press('全部会员')
-      await says('将向所有会员发放该优惠券')
+      await offerToAll()
     },
     act: () => press('确认发放'),
     until: '.el-message--success',
+  })
+
+  measure('the same coupon again, which all of them hold', {
+    rounds: 1,
+    before: offerToAll,
+    act: () => press('确认发放'),
+    until: '.el-message--warning',
   })
 })

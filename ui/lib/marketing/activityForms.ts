@@ -5,6 +5,7 @@ import { numberField, ruleForm, type Choices } from './ruleForms'
 import { readIds, type Dated, type Described, type Timed } from './rules'
 
 type Range = [string, string] | null
+type Times = [start: string | null, end: string | null]
 
 const rangeOf = (start?: string | null, end?: string | null): Range =>
   start && end ? [start, end] : null
@@ -14,9 +15,9 @@ const dateColumns = (dates: Range) => ({
   end_date: dates?.[1] ?? null,
 })
 
-const timeColumns = (times: Range) => ({
-  start_time: times?.[0] ?? null,
-  end_time: times?.[1] ?? null,
+const timeColumns = (times: Times | null) => ({
+  start_time: times?.[0] || null,
+  end_time: times?.[1] || null,
 })
 
 /** Each type keeps its selection while another is shown; only the chosen one's is stored. */
@@ -45,21 +46,23 @@ export const everyDay = [1, 2, 3, 4, 5, 6, 0]
 
 export interface Hours {
   dates: Range
-  window: Range
+  /** Both ends or, for the whole day, neither. */
+  window: Times
   /** 0 is Sunday. */
   weekdays: number[]
 }
 
 const hoursOf = (row: Partial<Dated & Timed> & { weekdays?: string | null }): Hours => ({
   dates: rangeOf(row.start_date, row.end_date),
-  window: rangeOf(row.start_time, row.end_time),
+  window: rangeOf(row.start_time, row.end_time) ?? [null, null],
   weekdays: row.weekdays === undefined ? [...everyDay] : readIds(row.weekdays).map(Number),
 })
 
-const hoursProblem = ({ dates, window, weekdays }: Hours) =>
+const hoursProblem = ({ dates, window: [start, end], weekdays }: Hours) =>
   (!dates && '请选择活动日期') ||
+  (!start !== !end && '每日时段需同时填写开始和结束时间') ||
   // The cashier knows no window that runs past midnight.
-  (!!window && window[1] < window[0] && '每日时段的结束时间不能早于开始时间') ||
+  (!!start && end! <= start && '每日时段的结束时间必须晚于开始时间') ||
   (!weekdays.length && '请选择适用星期')
 
 const hoursColumns = ({ dates, window, weekdays }: Hours) => ({

@@ -15,7 +15,7 @@ import { readRules, saveRule, type Rule, type RuleKind } from './rules'
 
 const large = '9007199254740993'
 const now = '2026-03-05 14:20:00'
-const hours: Hours = { dates: ['2026-03-01', '2026-03-31'], window: null, weekdays: [6, 0] }
+const hours: Hours = { dates: ['2026-03-01', '2026-03-31'], window: [null, null], weekdays: [6, 0] }
 const scope = (type: string, categoryIds = [901], dishIds = [large]): Scope => ({
   type,
   categoryIds,
@@ -113,7 +113,8 @@ test.each<[string, () => Promise<unknown>]>([
   ['请选择活动日期', () => save(timeDiscountForm, {})],
   ['请选择适用星期', () => save(timeDiscountForm, { hours: { ...hours, weekdays: [] } })],
   ['请选择适用分类', () => save(timeDiscountForm, { hours, scope: scope('category', []) })],
-  ['不能早于', () => save(secondHalfForm, { hours: { ...hours, window: ['22:00', '02:00'] } })],
+  ['必须晚于', () => save(secondHalfForm, { hours: { ...hours, window: ['22:00', '02:00'] } })],
+  ['同时填写', () => save(secondHalfForm, { hours: { ...hours, window: ['22:00', null] } })],
   ['请选择参与活动的菜品', () => save(secondHalfForm, { hours })],
   ['请选择会员日的星期', () => save(memberDayForm, {})],
   ['请选择赠送的优惠券', () => save(fullGiftForm, { gift_type: 'coupon' })],

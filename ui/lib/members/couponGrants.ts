@@ -16,7 +16,7 @@ const holdsSql = `EXISTS (
   WHERE member_id = members.id AND status = 0 AND coupon_id = ?
     AND (COALESCE(expire_at, '') = '' OR expire_at >= ?))`
 
-const PIECE = 5000
+const PIECE = 2000
 
 /** How many members are meant, and how many of them hold a usable copy; read in pieces. */
 export async function countTargets(

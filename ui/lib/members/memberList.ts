@@ -101,7 +101,10 @@ export const findMembersByName = (
     'm.name, m.id',
   )
 
-/** The plus signs keep the indexes of type and status, which half of all rows share, out of it. */
+/**
+ * A regular has a thousand orders, and the latest is among the last few written. The plus signs
+ * keep SQLite from the indexes of type and status, which most rows share.
+ */
 const listColumns = `
   l.name AS level_name, l.discount AS level_discount, l.upgrade_amount AS level_upgrade_amount,
   (SELECT MIN(upgrade_amount) FROM member_levels
@@ -110,8 +113,10 @@ const listColumns = `
      SELECT MAX(created_at) AS time FROM member_transactions
      WHERE member_id = m.id AND +type IN ('consume', 'recharge')
      UNION ALL
-     SELECT MAX(+order_time) FROM orders
-     WHERE member_id = m.id AND +status IN ('completed', 'partial_refunded')
+     SELECT * FROM (
+       SELECT order_time FROM orders
+       WHERE member_id = m.id AND +status IN ('completed', 'partial_refunded')
+       ORDER BY id DESC LIMIT 10)
    )) AS last_transaction_date`
 
 export const listMembers = (
