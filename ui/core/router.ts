@@ -36,6 +36,8 @@ const pages: Record<string, () => Promise<Component>> = {
   Inventory: () => import('@/ui/pages/inventory/InventoryPage.vue'),
   Members: () => import('@/ui/pages/members/MembersPage.vue'),
   Marketing: () => import('@/ui/pages/marketing/MarketingPage.vue'),
+  Tables: () => import('@/ui/pages/tables/TablesPage.vue'),
+  Reservations: () => import('@/ui/pages/reservations/ReservationsPage.vue'),
   Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
   Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),

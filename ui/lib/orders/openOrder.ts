@@ -28,10 +28,11 @@ export interface OpenOrder {
 /** A row of `order_items` with the unit of its dish. */
 export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
   id: Id
+  order_no: string
   dish_id: Id | null
   dish_name: string
   spec_name: string | null
-  subtotal?: number | null
+  subtotal: number | null
   status: number | null
   is_returned: number | null
 }

@@ -14,8 +14,16 @@ export const releaseTableStatement = (id: Id) =>
 
 export const markTableOccupiedStatement = (id: Id) => setStatus(id, '0, 1, 2', 1)
 
-export const occupyTableStatement = (id: Id) =>
-  setStatus(id, '0, 1, 2', 1, '桌台已被占用或状态已变化，请刷新后重试')
+const takenMessage = '桌台已被占用或状态已变化，请刷新后重试'
+
+export const occupyFreeTableStatement = (id: Id) => setStatus(id, '0', 1, takenMessage)
+
+export const occupyUnreservedTableStatement = (id: Id) => setStatus(id, '0, 1', 1, takenMessage)
+
+export const reserveTableStatement = (id: Id) => setStatus(id, '0', 2)
+
+export const seatReservationStatement = (id: Id) =>
+  setStatus(id, '0, 2', 1, '桌台状态已变化（可能已被占用），请刷新后重试')
 
 export const disableTableStatement = (id: Id) =>
   setStatus(id, '0', 3, '桌台正在使用中，请先结账或转台后再停用')
@@ -37,6 +45,12 @@ export const releaseTableOfOrder = (
         WHERE id = (SELECT table_id FROM orders WHERE order_no = ?) AND id IS NOT ? AND status = 1
           AND id NOT IN (${tablesWithOpenOrders} AND order_no <> ?)`,
   params: [orderNo, movingTo, orderNo],
+})
+
+/** Like `releaseTableStatement`, but a table on which an order is still open stays occupied. */
+export const releaseUnusedTableStatement = (id: Id): GuardedStatement => ({
+  ...releaseTableStatement(id),
+  sql: `UPDATE tables SET status = id IN (${tablesWithOpenOrders}) WHERE id = ? AND status = 1`,
 })
 
 type RunStatement = (

@@ -1,0 +1,231 @@
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import iconv from 'iconv-lite'
+import type { ElementHandle } from 'puppeteer-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { answerDialogs } from '@/testing/dialogs'
+import { startFakePrinter } from '@/testing/fakePrinter'
+import { onScreen } from '@/testing/screen'
+import { addStaff, signInAs } from '@/testing/staff'
+import { formatDate } from '@/ui/lib/format'
+
+let app: RunningApplication
+let kitchen: Awaited<ReturnType<typeof startFakePrinter>>
+const complaints: string[] = []
+const { click, press, findButton, enter, says, goTo, query, run } = onScreen(() => app.page)
+
+beforeAll(async () => {
+  answerDialogs()
+  ;[kitchen, app] = await Promise.all([startFakePrinter(), startApplication()])
+  await app.page.setViewport({ width: 1366, height: 768 })
+  await addStaff(app.page)
+  await run(
+    `INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 28), (902, '清蒸鲈鱼', 68.5)`,
+    `INSERT INTO dish_spec_groups (id, dish_id, group_name) VALUES (901, 902, '份量')`,
+    `INSERT INTO dish_spec_items (group_id, item_name, price_diff, is_default) VALUES (901, '大份', 10, 1)`,
+    `UPDATE additional_fee_configs SET enabled = 1 WHERE id IN (1, 3)`,
+    `UPDATE additional_fee_configs SET fee_type = 'per_guest' WHERE id = 1`,
+    `INSERT INTO printers (name, type, status, print_mode, connection_type, escpos_config)
+     VALUES ('厨房', 'kitchen', 1, 'escpos', 'network', '${JSON.stringify(kitchen.config)}')`,
+  )
+  await signInAs(app.page, '老板')
+  app.page.on('pageerror', (error) => complaints.push(String(error)))
+  app.page.on('console', (line) => /error|warn/.test(line.type()) && complaints.push(line.text()))
+  await goTo('/tables')
+  await press('批量新增')
+  await press('确定新增 10 个桌台')
+  await says('成功新增 10 个桌台')
+})
+afterEach(() => expect(complaints.splice(0)).toEqual([]))
+afterAll(() => Promise.all([app?.stop(), kitchen?.close()]))
+
+async function pressInRow(number: string, text: string) {
+  await findButton('翻台率')
+  const row = await app.page.waitForSelector(`::-p-xpath(//tr[.//strong="${number}"])`)
+  await (await row!.waitForSelector(`button ::-p-text(${text})`))!.asLocator().click()
+}
+
+async function tap(card: string) {
+  await press('布局模式')
+  await click(`[aria-label="${card}"]`)
+}
+
+async function choose(placeholder: string, option: string) {
+  await findButton('取消')
+  await click(`::-p-xpath(//*[contains(@class, "el-select__wrapper")][.//span="${placeholder}"])`)
+  await press(option)
+}
+
+/** The dialog's button, and the same word in the question that follows. */
+async function confirm(action: string) {
+  await press(`确认${action}`)
+  await press(`确认${action}`, '.el-message-box')
+  await says(`${action}成功`)
+}
+
+const printed = (text: RegExp) =>
+  eventually(() => kitchen.jobs.some((job) => text.test(iconv.decode(job, 'gbk'))), `${text}`)
+
+const openAmounts = async () =>
+  query(`SELECT number, original_amount, final_amount FROM orders JOIN tables t ON t.id = table_id
+         WHERE orders.status IN ('pending', 'confirmed') AND t.status = 1 ORDER BY number`).then(
+    (rows) => rows.map(Object.values),
+  )
+
+test('guests book with a deposit, arrive, order, return, move, split, merge and pay', async () => {
+  await pressInRow('A01', '预订')
+  await enter('联系电话', '13800000001')
+  await says('该手机号未注册会员')
+  await enter('客户姓名', '王芳')
+  await enter('预订时间', formatDate(Date.now() + 3_600_000, 'YYYY-MM-DD HH:mm'))
+  await enter('就餐人数', '3')
+  await enter('押金金额', '100')
+  await press('创建预订')
+  await says('预订创建成功，已自动注册为会员')
+
+  await goTo('/reservations')
+  await press('收押金')
+  await press('微信')
+  await press('确认收取')
+  await says('押金已收取')
+
+  await goTo('/tables')
+  await tap('A01 已预订')
+  await says('押金：¥100.00（已收）')
+  await press('客户到店')
+  await tap('A01 使用中')
+  await press('增菜')
+  for (let times = 0; times < 3; times++) await click('[aria-label="添加牛肉面"]')
+  await click('[aria-label="添加清蒸鲈鱼"]')
+  await press('确定', '[aria-label^="选择规格"]')
+  await press('确认增菜')
+  await printed(/牛肉面 x3[^]*清蒸鲈鱼/)
+  // With ¥2 for each of three guests, and 10 %.
+  expect(await openAmounts()).toEqual([['A01', 162.5, 184.75]])
+
+  await press('标记已上菜')
+  await says('已标记为上菜')
+  await press('退菜')
+  await enter('退菜数量', '1')
+  await choose('请选择退菜原因', '上错菜')
+  await confirm('退菜')
+  await printed(/退菜通知[^]*A01[^]*牛肉面 x1/)
+  expect(await openAmounts()).toEqual([['A01', 134.5, 153.95]])
+  await says('¥153.95')
+  await press('关闭')
+
+  await press('列表模式')
+  await pressInRow('A01', '转台')
+  await choose('请选择空闲桌台', 'A02 - 散台 (4人)')
+  await press('确认转台')
+  await run(`UPDATE tables SET status = 2 WHERE number = 'A02'`)
+  await press('确认转台', '.el-message-box')
+  await says('转台失败：桌台已被占用或状态已变化，请刷新后重试')
+  await run(`UPDATE tables SET status = 0 WHERE number = 'A02'`)
+  await confirm('转台')
+  await printed(/转台通知[^]*桌台：A02/)
+  expect(await openAmounts()).toEqual([['A02', 134.5, 153.95]])
+
+  await pressInRow('A02', '更多')
+  await press('拆分')
+  await findButton('取消')
+  await click('.moved .el-input-number__increase')
+  await choose('请选择目标桌台', 'A03 - 散台 (4人)')
+  await confirm('拆台')
+  expect(await openAmounts()).toEqual([
+    ['A02', 106.5, 123.15],
+    ['A03', 28, 36.8],
+  ])
+
+  await press('并台')
+  await findButton('取消')
+  for (const number of ['A02', 'A03']) await click(`.el-checkbox ::-p-text(${number})`)
+  await confirm('并台')
+  expect(await openAmounts()).toEqual([['A02', 134.5, 153.95]])
+
+  await tap('A02 使用中')
+  await press('结账')
+  await press('现金')
+  await press('确认结账 (53.95元)')
+  await says('是否需要打印小票')
+  await click('.el-message-box__btns .el-button:not(.el-button--primary)')
+  await app.page.waitForSelector('[aria-label="A02 空闲"]')
+  expect(await query('SELECT trade_type, amount FROM payment_transactions ORDER BY id')).toEqual([
+    { trade_type: 'deposit', amount: 100 },
+    { trade_type: 'pay', amount: 53.95 },
+    { trade_type: 'deposit_apply', amount: 100 },
+  ])
+  expect(await query('SELECT amount FROM order_additional_fees WHERE order_id = 1')).toEqual([
+    { amount: 6 },
+    { amount: 13.45 },
+  ])
+  // The checkout's own ticket: what was moved about is not cooked again.
+  await eventually(() => kitchen.jobs[3]?.length)
+  expect(iconv.decode(kitchen.jobs[3], 'gbk')).not.toContain('牛肉面')
+  await press('翻台率')
+  await says('¥153.95')
+  await press('关闭')
+})
+
+test('a group of tables follows the pointer at half the size, and is saved', async () => {
+  await press('布局模式')
+  await press('编辑布局')
+  await findButton('保存布局')
+  const { mouse, keyboard } = app.page
+  async function pull(element: ElementHandle, right: number, down: number) {
+    const { x, y } = await element.clickablePoint()
+    await mouse.move(x, y)
+    await mouse.down()
+    await mouse.move(x + right, y + down, { steps: 3 })
+    await mouse.up()
+  }
+  for (let times = 0; times < 5; times++) await click('.editor [aria-label="缩小"]')
+  const [first, second] = await app.page.$$('.box')
+  await first.click()
+  await keyboard.down('Control')
+  await second.click()
+  await keyboard.up('Control')
+  await pull(first, 100, 200)
+  await pull((await second.$('.handle'))!, 25, 0)
+  await press('左对齐')
+  await says('已左对齐 2 个桌台')
+  await press('保存布局')
+  await says('布局保存成功')
+  expect(
+    await query('SELECT position_x x, position_y y, width FROM tables ORDER BY id LIMIT 3'),
+  ).toEqual([
+    { x: 300, y: 500, width: 120 },
+    { x: 300, y: 500, width: 170 },
+    { x: 380, y: 100, width: 120 },
+  ])
+})
+
+test('an icon leaves the store when it is cancelled, and a saved one only with the next save', async () => {
+  const picture = join(app.dataDir, 'icon.gif')
+  writeFileSync(picture, Buffer.from('R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'))
+  const icons = () => readdirSync(join(app.dataDir, 'images', 'table'))
+  const counts = (wanted: number) => eventually(() => icons().length === wanted, `${wanted} icons`)
+  async function upload(stored: number) {
+    await pressInRow('A05', '编辑')
+    await findButton('确定')
+    answerDialogs(picture)
+    await click('[aria-label="上传图标"]')
+    await counts(stored + 1)
+    await findButton('删除图标')
+  }
+  await press('列表模式')
+  await upload(0)
+  await press('确定')
+  const [saved] = icons()
+
+  await upload(1)
+  await press('取消')
+  await counts(1)
+  expect(icons()).toEqual([saved])
+
+  await pressInRow('A05', '编辑')
+  await press('删除图标')
+  await press('确定')
+  await counts(0)
+})

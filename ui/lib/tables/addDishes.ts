@@ -1,0 +1,45 @@
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import type { Dish } from '@/ui/lib/menu/dishes'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/orders/orderAmounts'
+import { insertOrderLine } from '@/ui/lib/orders/orderRows'
+import { readRows } from '@/ui/lib/read'
+import { repriceOrder } from './tableOrders'
+
+export interface OfferedDish extends Dish {
+  category_name: string | null
+  has_specs: number
+}
+
+export const readOfferedDishes = (query: QueryRows) =>
+  readRows<OfferedDish>(
+    query,
+    `SELECT d.id, d.name, d.price, d.status, d.category_id, d.is_weight, d.unit, d.stock_enabled,
+            d.stock, c.name AS category_name,
+            d.id IN (SELECT dish_id FROM dish_spec_groups WHERE status = 1) AS has_specs
+     FROM dishes d LEFT JOIN dish_categories c ON c.id = d.category_id
+     WHERE d.status = 1 ORDER BY d.category_id, d.sort, d.id`,
+  )
+
+export async function buildAddDishStatements(
+  query: QueryRows,
+  order: OpenOrder,
+  lines: CartLine[],
+  now: string,
+): Promise<GuardedStatement[]> {
+  const extraLines = lines.map(({ id, price, quantity }) => ({ dish_id: id, price, quantity }))
+  return [
+    ...lines.map((line) => ({
+      ...insertOrderLine(order.order_no, line, { created_at: now }),
+      minChanges: 1,
+      errorMessage: `菜品「${line.name}」写入失败`,
+    })),
+    ...(await repriceOrder(query, order, {
+      grossFen: (await queryOrderAmountsFen(query, order.order_no, extraLines)).originalFen,
+      marketingFen: await computeGrownMarketingFen(query, order, { extraLines }),
+      now,
+      errorMessage: '订单状态已变化（可能已结账），增菜失败',
+    })),
+  ]
+}

@@ -1,0 +1,99 @@
+import type { Id } from '@/common/id'
+import type { GuardedStatement } from '@/common/sql'
+import { insertInto, isOpenSql, type SqlRow } from '@/ui/lib/sql'
+
+/** The deposit's columns in a row of `table_reservations`. */
+export interface Deposit {
+  id: Id
+  deposit: number | null
+  /** 0 not collected, 1 collected, 2 applied at checkout, 3 refunded, 4 forfeited. */
+  deposit_paid: number | null
+  deposit_pay_method: string | null
+}
+
+export const DEPOSIT_METHODS: Record<string, string> = {
+  cash: '现金',
+  wechat: '微信',
+  alipay: '支付宝',
+}
+
+/** The store has the money, and the guest may still claim it. */
+export const holdsDeposit = ({ deposit, deposit_paid }: Deposit): boolean =>
+  Number(deposit) > 0 && deposit_paid === 1
+
+/** The condition on `table_reservations` for those whose guests have arrived and not yet paid. */
+export const hasOpenOrderSql = `id IN (SELECT reservation_id FROM orders
+  WHERE ${isOpenSql} AND reservation_id IS NOT NULL)`
+
+/** Books the deposit that is held, with the amount and the method that its row has at that moment. */
+const bookDeposit = (number: string, id: Id, operatorId: Id | null, row: SqlRow) =>
+  insertInto(
+    'payment_transactions',
+    {
+      transaction_no: number,
+      out_trade_no: number,
+      order_no: `RESV${id}`,
+      pay_method: { sql: `COALESCE(NULLIF(deposit_pay_method, ''), 'cash')` },
+      amount: { sql: 'deposit' },
+      status: 'success',
+      operator_id: operatorId ?? 1,
+      ...row,
+    },
+    {
+      sql: `FROM table_reservations WHERE id = ? AND deposit > 0 AND deposit_paid = 1
+            ON CONFLICT (transaction_no) DO NOTHING`,
+      params: [id],
+    },
+  )
+
+/** Only the amount that was shown, which is what the guest has handed over. */
+export const buildDepositCollectionStatements = (
+  { id, deposit }: Deposit,
+  method: string,
+  operatorId: Id | null,
+  now: string,
+): GuardedStatement[] => [
+  {
+    sql: `UPDATE table_reservations
+          SET deposit_paid = 1, deposit_pay_method = ?, deposit_transaction_no = ?
+          WHERE id = ? AND deposit > 0 AND deposit = ?
+            AND COALESCE(deposit_paid, 0) = 0 AND status IN (0, 1)`,
+    params: [method, `DEP${id}`, id, deposit],
+    minChanges: 1,
+    errorMessage: '押金收取失败（可能已收/已过期/无押金），请刷新后重试',
+  },
+  bookDeposit(`DEP${id}`, id, operatorId, { trade_type: 'deposit', pay_time: now }),
+]
+
+export const buildDepositRefundStatements = (
+  { id }: Deposit,
+  operatorId: Id | null,
+  now: string,
+): GuardedStatement[] => [
+  bookDeposit(`DEPREF${id}`, id, operatorId, {
+    trade_type: 'deposit_refund',
+    refund_amount: { sql: 'deposit' },
+    refund_no: `DEPREF${id}`,
+    refund_time: now,
+  }),
+  {
+    sql: `UPDATE table_reservations SET deposit_paid = 3
+          WHERE id = ? AND deposit_paid = 1 AND NOT ${hasOpenOrderSql}`,
+    params: [id],
+    minChanges: 1,
+    errorMessage: '押金状态已变化（可能已退/已抵扣/已没收），请刷新后重试',
+  },
+]
+
+/** Does nothing where no deposit is held. */
+export const forfeitDeposit = (
+  { id }: Deposit,
+  operatorId: Id | null,
+  now: string,
+): GuardedStatement[] => [
+  bookDeposit(`DEPFORF${id}`, id, operatorId, { trade_type: 'deposit_forfeit', pay_time: now }),
+  {
+    sql: 'UPDATE table_reservations SET deposit_paid = 4 WHERE id = ? AND deposit_paid = 1',
+    params: [id],
+  },
+]

@@ -1,0 +1,83 @@
+import { toFen, toYuan } from '@/common/money'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { computeItemsOriginalFen, lineSubtotalFen } from '@/ui/lib/orders/orderAmounts'
+import { insertInto } from '@/ui/lib/sql'
+import {
+  linesLeft,
+  repriceOrder,
+  scaleMarketingFen,
+  servingState,
+  storedMarketingFen,
+  takeFromLine,
+  valueFen,
+  withQuantity,
+  type LinePart,
+} from './tableOrders'
+
+export const RETURN_REASONS = ['顾客要求退菜', '菜品质量问题', '上错菜', '等待时间过长', '其他原因']
+
+export interface DishReturn extends LinePart {
+  reason: string
+  remark: string
+  operator: string | null
+}
+
+/** Nothing is paid back and no stock moves: an open order has taken neither. */
+export async function buildReturnStatements(
+  query: QueryRows,
+  order: OpenOrder,
+  dishReturn: DishReturn,
+  now: string,
+): Promise<GuardedStatement[]> {
+  const { line, quantity, reason, remark, operator } = dishReturn
+  const ofOrder = { order_id: order.id, order_no: order.order_no }
+  const why = { refund_reason: remark ? `${reason} - ${remark}` : reason, refund_time: now }
+  const returned = {
+    status: 2,
+    serving_status: 2,
+    is_returned: 1,
+    ...why,
+    refund_operator: operator,
+  }
+  const cost = 'COALESCE((SELECT cost_price FROM dishes WHERE id = ?), 0)'
+
+  const record = insertInto('order_item_refunds', {
+    ...ofOrder,
+    order_item_id: line.id,
+    dish_name: line.dish_name,
+    quantity,
+    refund_amount: toYuan(valueFen([dishReturn])),
+    ...why,
+    is_served: Number(servingState(line) === 'served'),
+    operator,
+    cost_price: { sql: cost, params: [line.dish_id] },
+    cost_amount: { sql: `ROUND(${cost} * ?, 2)`, params: [line.dish_id, quantity] },
+  })
+  const returnedPart = insertInto('order_items', {
+    ...ofOrder,
+    dish_id: line.dish_id,
+    dish_name: line.dish_name,
+    price: line.price,
+    quantity,
+    subtotal: toYuan(-lineSubtotalFen(withQuantity(line, quantity))),
+    ...returned,
+    kitchen_printed: line.kitchen_printed ?? 0,
+    created_at: now,
+  })
+
+  const lines = await readOrderLines(query, order.order_no)
+  const grossFen = computeItemsOriginalFen(linesLeft(lines, [dishReturn]))
+  const reduction = await storedMarketingFen(query, order)
+  return [
+    record,
+    takeFromLine(dishReturn, returned),
+    ...(quantity < line.quantity ? [returnedPart] : []),
+    ...(await repriceOrder(query, order, {
+      grossFen,
+      marketingFen: scaleMarketingFen(reduction, toFen(order.original_amount), grossFen),
+      now,
+      errorMessage: '订单状态已变化（可能已结账），无法退菜',
+    })),
+  ]
+}

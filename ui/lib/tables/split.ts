@@ -1,0 +1,132 @@
+import type { Id } from '@/common/id'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { isLive, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import {
+  computeItemsOriginalFen,
+  queryOrderAmountsFen,
+  type AmountOrder,
+} from '@/ui/lib/orders/orderAmounts'
+import { insertInto, orderIdOf } from '@/ui/lib/sql'
+import {
+  closeEmptiedOrder,
+  linesLeft,
+  readOpenOrders,
+  repriceOrder,
+  scaleMarketingFen,
+  storedMarketingFen,
+  takeFromLine,
+  valueFen,
+  withQuantity,
+  type LinePart,
+} from './tableOrders'
+import { occupyUnreservedTableStatement } from './tableStatus'
+
+export async function readSplittableLines(query: QueryRows, tableId: Id) {
+  const orders = await readOpenOrders(query, tableId)
+  const lines = await Promise.all(orders.map((order) => readOrderLines(query, order.order_no)))
+  return lines.flat().filter(isLive)
+}
+
+const copiedColumns = [
+  ...['dish_id', 'dish_name', 'spec_name', 'spec_selections', 'category_id', 'price'],
+  ...['discount_rate', 'serving_status', 'status', 'is_gift', 'is_temp', 'remark'],
+  ...['combo_id', 'combo_group_id', 'combo_name', 'combo_allow_marketing'],
+  ...['full_gift_activity_id', 'kitchen_printed'],
+]
+
+function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): GuardedStatement[] {
+  const { line, quantity } = move
+  const ofTarget = { order_id: orderIdOf(orderNo), order_no: orderNo }
+  const taken = takeFromLine(move, ofTarget)
+  if (quantity >= line.quantity) return [taken]
+  const copy = insertInto(
+    'order_items',
+    {
+      ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
+      ...ofTarget,
+      quantity,
+      subtotal: withQuantity(line, quantity).subtotal,
+      created_at: now,
+    },
+    { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
+  )
+  return [taken, { ...copy, minChanges: 1, errorMessage: `菜品「${line.dish_name}」转出写入失败` }]
+}
+
+const sourceChanged = (orderNo: string) => `源订单 ${orderNo} 状态已变化（可能已结账），拆台失败`
+
+/** What becomes of an order that the moves leave, and the share of its reduction that goes along. */
+async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[], now: string) {
+  const errorMessage = sourceChanged(order.order_no)
+  const lines = await readOrderLines(query, order.order_no)
+  const left = linesLeft(lines, moves)
+  const grossFen = computeItemsOriginalFen(left)
+  const reduction = await storedMarketingFen(query, order)
+  const marketingFen = scaleMarketingFen(reduction, computeItemsOriginalFen(lines), grossFen)
+  return {
+    movedReduction: reduction - marketingFen,
+    statements: left.length
+      ? await repriceOrder(query, order, { grossFen, marketingFen, now, errorMessage })
+      : closeEmptiedOrder(order.order_no, 'split', now, errorMessage),
+  }
+}
+
+export interface Split {
+  from: Id
+  to: Id
+  moves: LinePart[]
+  /** For a target without an open order. */
+  newOrderNo: string
+  operatorId: Id | null
+}
+
+const insertTargetOrder = (split: Split, guests: number, now: string): GuardedStatement => ({
+  ...insertInto('orders', {
+    order_no: split.newOrderNo,
+    table_id: split.to,
+    guest_count: guests,
+    status: 'confirmed',
+    employee_id: split.operatorId,
+    operator_id: split.operatorId,
+    remark: '拆台转入',
+    order_time: now,
+    created_at: now,
+    updated_at: now,
+  }),
+  minChanges: 1,
+  errorMessage: '目标订单创建失败',
+})
+
+export async function buildSplitStatements(query: QueryRows, split: Split, now: string) {
+  const { moves } = split
+  const openOrders = await readOpenOrders(query, split.from)
+  const sourceOrderNos = [...new Set(moves.map(({ line }) => line.order_no))]
+  const sources = await Promise.all(
+    sourceOrderNos.map((orderNo) => {
+      const order = openOrders.find(({ order_no }) => order_no === orderNo)
+      if (!order) throw new Error(sourceChanged(orderNo))
+      return leaveSource(query, order, moves, now)
+    }),
+  )
+
+  const guests = openOrders[0].guest_count || 1
+  const joined = (await readOpenOrders(query, split.to)).at(0)
+  const target: AmountOrder = joined ?? { order_no: split.newOrderNo, guest_count: guests }
+  const targetFen = (await queryOrderAmountsFen(query, target.order_no)).originalFen
+  const statements = [
+    ...(joined ? [] : [insertTargetOrder(split, guests, now)]),
+    ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
+    ...sources.flatMap((source) => source.statements),
+    ...(await repriceOrder(query, target, {
+      grossFen: targetFen + valueFen(moves),
+      marketingFen: sources.reduce(
+        (sum, source) => sum + source.movedReduction,
+        await storedMarketingFen(query, target),
+      ),
+      now,
+      errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
+    })),
+    occupyUnreservedTableStatement(split.to),
+  ]
+  return { statements, sourceOrderNos, targetOrderNo: target.order_no }
+}

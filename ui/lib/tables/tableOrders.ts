@@ -1,0 +1,148 @@
+import { sameId, type Id } from '@/common/id'
+import { roundQuantity, toFen, toYuan } from '@/common/money'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { sumFees } from '@/ui/lib/orders/fees'
+import { isLive, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import {
+  buildOrderAmountUpdate,
+  computeItemsOriginalFen,
+  computeMarketingFen,
+  computeOrderFees,
+  computeOrderFeesFen,
+  lineSubtotalFen,
+  type AmountOrder,
+} from '@/ui/lib/orders/orderAmounts'
+import { writeOrderFees } from '@/ui/lib/orders/orderRows'
+import { readRow, readRows } from '@/ui/lib/read'
+import { isLiveLineSql, isOpenSql, updateRows, type SqlRow } from '@/ui/lib/sql'
+import { releaseTableOfOrder } from './tableStatus'
+
+export type TableOrder = OpenOrder & { member_name: string | null }
+
+/** Newest first. Picked from the few that are open: by its table, an order is one of thousands. */
+export async function readOpenOrders(query: QueryRows, tableId?: Id): Promise<TableOrder[]> {
+  const orders = await readRows<TableOrder>(
+    query,
+    `SELECT *, (SELECT name FROM members WHERE id = member_id) AS member_name
+     FROM orders WHERE ${isOpenSql} ORDER BY +id DESC`,
+  )
+  return tableId === undefined ? orders : orders.filter((each) => sameId(each.table_id, tableId))
+}
+
+export const readOrder = (query: QueryRows, orderNo: string) =>
+  readRow<OpenOrder>(query, 'SELECT * FROM orders WHERE order_no = ?', [orderNo])
+
+/** The promotion reduction that an order has now. */
+export const storedMarketingFen = async (query: QueryRows, order: AmountOrder): Promise<number> =>
+  computeMarketingFen(order, await computeOrderFeesFen(query, order))
+
+/** What is left of a reduction when the dishes that earned it become fewer. */
+export const scaleMarketingFen = (reduction: number, oldGross: number, newGross: number): number =>
+  oldGross > 0 ? Math.max(0, Math.round((reduction * newGross) / oldGross)) : 0
+
+interface Repricing {
+  /** The gross amount as the statements before will leave it. */
+  grossFen: number
+  marketingFen: number
+  now: string
+  errorMessage: string
+}
+
+/**
+ * Follows every change of an order's lines. The fees are stored with the amount that holds them:
+ * at other rates, the next change would take the difference for a promotion.
+ */
+export async function repriceOrder(
+  query: QueryRows,
+  order: AmountOrder,
+  { grossFen, ...update }: Repricing,
+): Promise<GuardedStatement[]> {
+  const fees = await computeOrderFees(query, order, toYuan(grossFen))
+  return [
+    buildOrderAmountUpdate({
+      ...update,
+      orderNo: order.order_no,
+      originalFromDb: true,
+      discountRate: order.discount_rate || 1,
+      wipeZeroFen: toFen(order.wipe_zero_amount),
+      serviceFeeFen: toFen(order.service_fee),
+      feesFen: toFen(sumFees(fees)),
+    }),
+    ...writeOrderFees(order.order_no, [], fees),
+  ]
+}
+
+const isLiveSql = `${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1`
+
+/** Closes an order whose dishes have all gone to another, and frees its table. */
+export const closeEmptiedOrder = (
+  orderNo: string,
+  status: 'merged' | 'split',
+  now: string,
+  errorMessage: string,
+): GuardedStatement[] => [
+  {
+    sql: `UPDATE orders SET status = ?, updated_at = ? WHERE order_no = ? AND ${isOpenSql}
+          AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isLiveSql})`,
+    params: [status, now, orderNo, orderNo],
+    minChanges: 1,
+    errorMessage,
+  },
+  releaseTableOfOrder(orderNo),
+]
+
+/** The line as it would be with this quantity. */
+export const withQuantity = (line: StoredLine, quantity: number): StoredLine =>
+  quantity === line.quantity
+    ? line
+    : { ...line, quantity, subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })) }
+
+/** A quantity that leaves a line; `line` is the row as it was shown. */
+export interface LinePart {
+  line: StoredLine
+  quantity: number
+}
+
+export const valueFen = (parts: LinePart[]): number =>
+  computeItemsOriginalFen(parts.map(({ line, quantity }) => withQuantity(line, quantity)))
+
+const restOf = ({ line, quantity }: LinePart): StoredLine =>
+  withQuantity(line, roundQuantity(line.quantity - quantity))
+
+/** The live lines of an order once the parts have left. */
+export const linesLeft = (lines: StoredLine[], parts: LinePart[]): StoredLine[] =>
+  lines
+    .filter(isLive)
+    .map((line) => parts.filter((part) => sameId(part.line.id, line.id)).map(restOf)[0] ?? line)
+    .filter(({ quantity }) => quantity > 0)
+
+/**
+ * Takes a part off its line, if that still is as it was shown. A whole line gets `wholeColumns`;
+ * otherwise it only gets smaller, and the caller writes the part.
+ */
+export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedStatement {
+  const { line } = part
+  const { quantity, subtotal } = restOf(part)
+  const isWhole = quantity <= 0
+  return {
+    ...updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal }, {
+      sql: `id = ? AND order_no = ? AND ${isLiveSql} AND quantity = ?`,
+      params: [line.id, line.order_no, line.quantity],
+    }),
+    minChanges: 1,
+    errorMessage: `菜品「${line.dish_name}」${isWhole ? '已被退菜或转移' : '数量已变化'}，请刷新后重试`,
+  }
+}
+
+export const serveLineStatement = (id: Id): GuardedStatement => ({
+  sql: `UPDATE order_items SET serving_status = 1 WHERE id = ? AND ${isLiveSql}`,
+  params: [id],
+  errorMessage: '菜品已被退菜或删除，请刷新后重试',
+})
+
+/** Rows of earlier versions hold the state as a word. */
+export function servingState(line: StoredLine): 'waiting' | 'served' | 'returned' {
+  const stored = String(line.serving_status)
+  if (!isLive(line) || stored === '2' || stored === 'refunded') return 'returned'
+  return stored === '1' || stored === 'served' ? 'served' : 'waiting'
+}

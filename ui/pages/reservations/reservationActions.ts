@@ -1,0 +1,78 @@
+import { formatLocalDateTime } from '@/common/time'
+import { act } from '@/ui/core/actions'
+import { getCurrentUserId } from '@/ui/core/staff/user'
+import { changeTables } from '@/ui/core/tableChanges'
+import { yuanText } from '@/ui/lib/reports/figures'
+import {
+  buildDepositCollectionStatements,
+  buildDepositRefundStatements,
+  DEPOSIT_METHODS,
+  holdsDeposit,
+} from '@/ui/lib/tables/deposits'
+import {
+  cancelReservationStatements,
+  confirmReservationStatement,
+  type Reservation,
+} from '@/ui/lib/tables/reservations'
+
+export const guestOf = ({ customer_name, phone }: Reservation) => customer_name || phone
+
+const named = (reservation: Reservation) => `预订 #${reservation.id}（${guestOf(reservation)}）`
+const now = () => formatLocalDateTime(new Date())
+const right = 'manage_reservation'
+
+export const confirmReservation = (reservation: Reservation) =>
+  act({
+    right,
+    question: { text: `确认${named(reservation)}？`, title: '确认预订', type: 'info' },
+    write: confirmReservationStatement(reservation.id),
+    failure: '确认失败: ',
+    success: '预订已确认',
+  })
+
+export const collectDeposit = (reservation: Reservation, method: string) =>
+  act({
+    right,
+    write: buildDepositCollectionStatements(reservation, method, getCurrentUserId(), now()),
+    failure: '收押金失败: ',
+    success: '押金已收取',
+    log: {
+      module: '预订管理',
+      action: '收取押金',
+      content: `${named(reservation)}收押金 ${yuanText(reservation.deposit)}（${method}）`,
+    },
+  })
+
+export function refundDeposit(reservation: Reservation) {
+  const method = reservation.deposit_pay_method ?? ''
+  const channel = DEPOSIT_METHODS[method] ?? (method || '原渠道')
+  const amount = yuanText(reservation.deposit)
+  return act({
+    right,
+    question: {
+      text: `退还${named(reservation)}押金 ${amount}？\n将按原收款渠道（${channel}）登记退款流水，请同步线下退款。`,
+      title: '退还押金',
+      confirm: '确认退还',
+    },
+    write: () => buildDepositRefundStatements(reservation, getCurrentUserId(), now()),
+    failure: '退押金失败: ',
+    success: '押金已退还',
+    log: {
+      module: '预订管理',
+      action: '退还押金',
+      content: `预订 #${reservation.id} 退押金 ${amount}（${channel}）`,
+    },
+  })
+}
+
+export function cancelReservation(reservation: Reservation) {
+  const isPaid = holdsDeposit(reservation)
+  const refund = `\n已收押金 ${yuanText(reservation.deposit)} 将原路退回，请同步线下退款。`
+  return changeTables({
+    right,
+    question: { text: `确定要取消${named(reservation)}吗？${isPaid ? refund : ''}` },
+    write: () => cancelReservationStatements(reservation, getCurrentUserId(), now()),
+    failure: '取消失败: ',
+    success: isPaid ? '预订已取消，押金已登记退回' : '预订已取消',
+  })
+}

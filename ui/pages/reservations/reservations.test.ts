@@ -1,0 +1,198 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
+import { addReservation, updateReservation } from '@/ui/components/reservations/saveReservation'
+import { useMemberLookup } from '@/ui/components/reservations/useMemberLookup'
+import type { Booking, Reservation } from '@/ui/lib/tables/reservations'
+import { checkInFromMap, expireOverdueReservations } from '@/ui/pages/tables/arrivals'
+import {
+  cancelReservation,
+  collectDeposit,
+  confirmReservation,
+  refundDeposit,
+} from './reservationActions'
+
+const at = (time: string) => `2026-03-01 ${time}`
+const setClock = (time: string) => vi.setSystemTime(new Date(at(time)))
+
+let room: DiningRoom
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  setClock('10:00:00')
+  room = openDiningRoom()
+})
+afterEach(() => vi.useRealTimers())
+
+const booking = (changes: Partial<Booking> = {}): Booking => ({
+  table_id: 1,
+  phone: '13800000001',
+  customer_name: '王芳',
+  reservation_time: at('18:00:00'),
+  people_count: 5,
+  deposit: 100,
+  remark: '',
+  ...changes,
+})
+const book = (changes?: Partial<Booking>) => addReservation(booking(changes), 'A1', true)
+const stored = (id = 1) =>
+  room.rows<Reservation>(`SELECT * FROM table_reservations WHERE id = ${id}`)[0]
+const payments = () => room.rows('SELECT * FROM payment_transactions')
+const arrive = () => checkInFromMap(room.table(1))
+
+describe('booking', () => {
+  test('registers a guest once, whatever the length of the phone, and reserves the table', async () => {
+    await book({ phone: '4001234567' })
+    await book({ phone: '4001234567', table_id: 2 })
+    expect(room.told).toEqual(['预订创建成功，已自动注册为会员', '预订创建成功'])
+    const [member] = room.rows('SELECT * FROM members')
+    expect(member).toMatchObject({ name: '王芳', level: '普通会员' })
+    expect([stored(1).member_id, stored(2).member_id]).toEqual([member.id, member.id])
+    expect(room.statuses()).toEqual([2, 2, 0, 0])
+  })
+
+  test.each([
+    ['2', '19:59:00', false],
+    ['2', '16:00:00', true],
+    ['1.5', '19:30:00', true],
+    ['0', '16:01:00', false],
+    ['abc', '20:00:00', true],
+    ['2', '09:59:00', false],
+  ])('with the grace "%s", beside 18:00 and at %s: %s', async (hours, time, booked) => {
+    room.db.exec(`UPDATE settings SET value = '${hours}' WHERE key = 'reservation_expire_hours'`)
+    await book()
+    expect(await book({ reservation_time: at(time) })).toBe(booked)
+  })
+
+  test('an edit keeps a deposit collected meanwhile, and hands the table over', async () => {
+    await book()
+    const opened = stored()
+    await collectDeposit(opened, 'cash')
+    await updateReservation(opened, booking({ deposit: 300 }))
+    await updateReservation(opened, booking({ table_id: 2 }))
+    expect(stored()).toMatchObject({ deposit: 100, table_id: 2 })
+    expect(room.statuses()).toEqual([0, 2, 0, 0])
+
+    room.db.exec('UPDATE tables SET status = 1 WHERE id = 3')
+    await updateReservation(stored(), booking({ table_id: 3 }))
+    expect(room.told.at(-2)).toBe('预订已更新，但新桌台当前使用中未锁定，到店时请留意桌台状态')
+  })
+
+  test('the late answer for an earlier phone fills in no name', async () => {
+    await book()
+    const found = vi.fn()
+    const { member, lookUp } = useMemberLookup(found)
+    await Promise.all([lookUp('13800000001'), lookUp('1380000000')])
+    expect([member.value, found.mock.calls]).toEqual([null, []])
+  })
+})
+
+test('a cancellation gives the deposit back, and the table once nobody else is expected', async () => {
+  await book()
+  await book({ reservation_time: at('12:00:00') })
+  await collectDeposit(stored(), 'wechat')
+  setClock('11:00:00')
+  await cancelReservation(stored())
+  const both = { order_no: 'RESV1', pay_method: 'wechat', amount: 100, status: 'success' }
+  expect(payments()).toMatchObject([
+    {
+      ...both,
+      transaction_no: 'DEP1',
+      trade_type: 'deposit',
+      pay_time: at('10:00:00'),
+      refund_amount: 0,
+    },
+    {
+      ...{ ...both, transaction_no: 'DEPREF1', trade_type: 'deposit_refund', pay_time: null },
+      ...{ refund_amount: 100, refund_no: 'DEPREF1', refund_time: at('11:00:00') },
+    },
+  ])
+  expect([stored(), room.table(1)]).toMatchObject([{ status: 3, deposit_paid: 3 }, { status: 2 }])
+  await cancelReservation(stored(2))
+  expect([room.table(1).status, payments().length]).toEqual([0, 2])
+})
+
+test('guests who never came lose their table and a collected deposit, after the grace', async () => {
+  await book()
+  await book({ table_id: 2 })
+  await collectDeposit(stored(), 'alipay')
+  setClock('20:00:00')
+  expect(await expireOverdueReservations()).toBe(0)
+  setClock('20:00:01')
+  expect(await expireOverdueReservations()).toBe(2)
+  expect([stored(1), stored(2)]).toMatchObject([
+    { status: 4, deposit_paid: 4 },
+    { status: 4, deposit_paid: 0 },
+  ])
+  expect(payments().slice(1)).toMatchObject([
+    {
+      transaction_no: 'DEPFORF1',
+      trade_type: 'deposit_forfeit',
+      pay_method: 'alipay',
+      amount: 100,
+      pay_time: at('20:00:01'),
+    },
+  ])
+  expect(room.statuses()).toEqual([0, 0, 0, 0])
+})
+
+test('the evening guests arrive at a table that lunch has left free', async () => {
+  await book()
+  await book({ reservation_time: at('12:00:00') })
+  await arrive()
+  room.db.exec(`UPDATE orders SET status = 'completed'; UPDATE tables SET status = 0`)
+  await arrive()
+  expect(room.rows('SELECT * FROM orders')).toMatchObject([
+    { reservation_id: 2 },
+    { reservation_id: 1, status: 'pending', guest_count: 5, updated_at: at('10:00:00') },
+  ])
+  await checkInFromMap(room.table(2))
+  expect(room.told.at(-1)).toBe('点击收银台进行点餐')
+})
+
+test('a deposit can be refunded after the arrival only when its order is gone', async () => {
+  await book()
+  await collectDeposit(stored(), 'cash')
+  await arrive()
+  expect(await refundDeposit(stored())).toBe(false)
+  room.db.exec(`UPDATE orders SET status = 'merged'`)
+  expect(await refundDeposit(stored())).toBe(true)
+  expect(await refundDeposit(stored())).toBe(false)
+  expect(payments().map((row) => row.transaction_no)).toEqual(['DEP1', 'DEPREF1'])
+})
+
+const change = (columns: string) => `UPDATE table_reservations SET ${columns}`
+const notCollected = '收押金失败: 押金收取失败（可能已收/已过期/无押金），请刷新后重试'
+const notCancelled = '取消失败: 取消失败（预订状态已变化），请刷新后重试'
+
+test.each<[meanwhile: string, action: (row: Reservation) => Promise<unknown>, told: string]>([
+  [change('status = 4'), confirmReservation, '确认失败: 预订状态已变化，请刷新后重试'],
+  [change('status = 4'), (row) => collectDeposit(row, 'cash'), notCollected],
+  [change('deposit = 300'), (row) => collectDeposit(row, 'cash'), notCollected],
+  [change('status = 2'), cancelReservation, notCancelled],
+  [change('deposit_paid = 1'), cancelReservation, notCancelled],
+  [change('table_id = 2'), cancelReservation, notCancelled],
+  [
+    change('status = 3'),
+    (row) => updateReservation(row, booking({ table_id: 2 })),
+    '预订更新失败：预订状态已变化（可能已到店或已取消），请刷新后重试',
+  ],
+  [
+    change('status = 3'),
+    arrive,
+    '到店开台失败：预订状态已变化（可能已取消或已到店），请刷新后重试',
+  ],
+  [
+    'UPDATE tables SET status = 1',
+    arrive,
+    '到店开台失败：桌台状态已变化（可能已被占用），请刷新后重试',
+  ],
+])('another window was quicker with %s', async (meanwhile, action, told) => {
+  await book()
+  expect(await room.outrun(meanwhile, () => action(stored()))).toEqual({ wrote: false, told })
+})
+
+test('a reservation that was put off meanwhile does not expire', async () => {
+  await book()
+  setClock('21:00:00')
+  const putOff = change(`reservation_time = '${at('22:00:00')}'`)
+  expect(await room.outrun(putOff, expireOverdueReservations)).toMatchObject({ wrote: false })
+})

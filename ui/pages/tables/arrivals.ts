@@ -1,0 +1,100 @@
+import { ElMessage } from 'element-plus'
+import { messageOf } from '@/common/error'
+import { formatLocalDateTime } from '@/common/time'
+import { fail, succeed } from '@/ui/core/actions'
+import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { generateOrderNo } from '@/ui/core/orderNo'
+import { addLog } from '@/ui/core/staff/operationLog'
+import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import { getCurrentUserId } from '@/ui/core/staff/user'
+import { changeTables } from '@/ui/core/tableChanges'
+import { formatDate } from '@/ui/lib/format'
+import { yuanText } from '@/ui/lib/reports/figures'
+import {
+  arrivalStatements,
+  expireReservation,
+  findArrivalOrder,
+  findNextReservation,
+  findOverdueReservations,
+  getReservationGraceHours,
+  type Reservation,
+} from '@/ui/lib/tables/reservations'
+import { TableStatus, type Table } from '@/ui/lib/tables/table'
+
+const now = () => formatLocalDateTime(new Date())
+
+function describeReservation(reservation: Reservation): string {
+  const { customer_name, phone, people_count, deposit, deposit_paid, remark } = reservation
+  const depositState =
+    deposit_paid === 3 ? '已退' : deposit_paid ? '已收' : '未收，请到店后先收押金'
+  return [
+    `客户：${customer_name || '未留姓名'}${phone && `（${phone}）`}`,
+    `时间：${formatDate(reservation.reservation_time, 'MM-DD HH:mm')}`,
+    people_count && `人数：${people_count} 人`,
+    deposit && `押金：${yuanText(deposit)}（${depositState}）`,
+    remark && `备注：${remark}`,
+    `状态：${reservation.status === 0 ? '待确认' : '已确认'}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+async function checkInReservation(reservation: Reservation, table: Table): Promise<boolean> {
+  if (!(await checkPermission('manage_reservation'))) return false
+  if (await findArrivalOrder(dbQuery, reservation.id)) {
+    window.mensaro.table.notifyChanged()
+    return succeed('已到店开台')
+  }
+  return changeTables({
+    write: arrivalStatements(reservation, generateOrderNo(), now()),
+    failure: '到店开台失败：',
+    success: '已到店开台并创建挂单，可从收银台取单继续操作',
+    log: {
+      module: '预订管理',
+      action: '到店开台',
+      content: `预订到店开台：${reservation.customer_name ?? ''} 桌台 ${table.number}`,
+    },
+  })
+}
+
+/** Also for a free table: paying for lunch frees it, though guests are expected for dinner. */
+export async function checkInFromMap(table: Table): Promise<void> {
+  try {
+    const hours = await getReservationGraceHours(dbQuery)
+    const reservation = await findNextReservation(dbQuery, table.id, now(), hours)
+    if (!reservation) {
+      return void ElMessage.info(
+        table.status === TableStatus.FREE
+          ? '点击收银台进行点餐'
+          : '该桌台暂无有效预订（状态可能未同步，将在刷新后校正）',
+      )
+    }
+    const hasArrived = await confirmAction(describeReservation(reservation), {
+      title: `桌台 ${table.number} 预订信息`,
+      confirm: '客户到店',
+      cancel: '关闭',
+      type: 'info',
+    })
+    if (hasArrived) await checkInReservation(reservation, table)
+  } catch (error) {
+    fail('到店开台失败：', messageOf(error))
+  }
+}
+
+/** Ends the reservations whose guests never came, and counts them. What fails waits for the next run. */
+export async function expireOverdueReservations(): Promise<number> {
+  let expired = 0
+  try {
+    const hours = await getReservationGraceHours(dbQuery)
+    for (const reservation of await findOverdueReservations(dbQuery, now(), hours)) {
+      const reply = await dbTransaction(expireReservation(reservation, getCurrentUserId(), now()))
+      if (reply.success) expired++
+    }
+    const content = `巡检过期 ${expired} 条预订（宽限 ${hours} 小时）`
+    if (expired) void addLog({ module: '预订管理', action: '爽约巡检', content })
+  } catch (error) {
+    console.error('爽约巡检失败:', error)
+  }
+  return expired
+}

@@ -1,0 +1,295 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { runStatements } from '@/testing/database'
+import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
+import { salesOf } from '@/testing/sales'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
+import type { StoredLine } from '@/ui/lib/orders/openOrder'
+import { writeOrderFees } from '@/ui/lib/orders/orderRows'
+import type { SqlRow } from '@/ui/lib/sql'
+import {
+  markServed,
+  submitAddDishes,
+  submitDishRefund,
+  submitMergeTables,
+  submitSplitTable,
+  submitTransferTable,
+} from './orderActions'
+import { startTableCheckout } from './tableCheckout'
+
+let room: DiningRoom
+beforeEach(() => void (room = openDiningRoom()))
+
+const earlier = '2026-01-01 12:00:00'
+type Line = [price: number, quantity: number, row?: SqlRow]
+
+/** Its lines are the dishes 菜1, 菜2…, counted through the whole test. */
+function seat(no: string, tableId: number, lines: Line[], row: SqlRow = {}) {
+  const sales = salesOf(room.db)
+  const gross = lines.reduce((sum, [price, quantity]) => sum + price * quantity, 0)
+  sales.order(no, earlier, gross, {
+    status: 'confirmed',
+    table_id: tableId,
+    updated_at: earlier,
+    ...row,
+  })
+  for (const line of lines)
+    sales.line(no, room.rows('SELECT 1 FROM order_items').length + 1, ...line)
+  room.db.exec(`UPDATE tables SET status = 1 WHERE id = ${tableId}`)
+}
+
+const order = (no: string) => room.rows(`SELECT * FROM orders WHERE order_no = '${no}'`)[0]
+const newest = () => room.rows('SELECT * FROM orders ORDER BY id DESC')[0]
+const line = (id: number) => room.rows<StoredLine>(`SELECT * FROM order_items WHERE id = ${id}`)[0]
+const part = (id: number, quantity: number) => ({ line: line(id), quantity })
+
+const fish = { id: 90, name: '鱼', price: 50, status: 1 }
+const addFish = (no: string, quantity = 1) =>
+  submitAddDishes(no, [dishLine(fish, { quantity })], [fish])
+const giveBack = (id: number, quantity: number) =>
+  submitDishRefund({ ...part(id, quantity), reason: '上错菜', remark: '太咸' })
+const transfer = (from: number, to: number) =>
+  submitTransferTable(room.table(from), room.table(to), '')
+const merge = (into: number, ...from: number[]) =>
+  submitMergeTables(room.table(into), from.map(room.table))
+const split = (from: number, to: number, ...moves: [id: number, quantity: number][]) =>
+  submitSplitTable(
+    room.table(from),
+    room.table(to),
+    moves.map((move) => part(...move)),
+  )
+
+/** ¥2 for each guest, and 10 % of the dishes. */
+const chargeFees = () =>
+  room.db.exec(`UPDATE additional_fee_configs SET enabled = 1 WHERE id IN (1, 3);
+                UPDATE additional_fee_configs SET fee_type = 'per_guest' WHERE id = 1`)
+const reduceBy20From150 = () =>
+  room.db.exec(`INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, status)
+                VALUES ('满减', 150, 20, 1)`)
+
+describe('adding', () => {
+  test('charges an empty order its fees, and keeps their rates when the store changes them', async () => {
+    chargeFees()
+    seat('A', 1, [], { guest_count: 3 })
+    await addFish('A')
+    expect(order('A')).toMatchObject({ original_amount: 50, final_amount: 61 })
+    room.db.exec('UPDATE additional_fee_configs SET amount = 30')
+    await addFish('A')
+    expect(order('A')).toMatchObject({ original_amount: 100, final_amount: 116 })
+    expect(order('A').updated_at).not.toBe(earlier)
+  })
+
+  test.each([
+    { had: 5, final_amount: 130 },
+    { had: 30, final_amount: 120 },
+  ])(
+    'gives the better of a reduction of $had and the one now reached',
+    async ({ had, final_amount }) => {
+      reduceBy20From150()
+      seat('A', 1, [[100, 1]], { final_amount: 100 - had })
+      await addFish('A')
+      expect(order('A')).toMatchObject({ final_amount })
+    },
+  )
+
+  test('refuses more than is in stock, and a closed order', async () => {
+    seat('A', 1, [], { status: 'completed' })
+    await submitAddDishes(
+      'A',
+      [dishLine(fish, { quantity: 3 })],
+      [{ ...fish, stock_enabled: 1, stock: 2 }],
+    )
+    await addFish('A')
+    expect(room.told).toEqual(['「鱼」库存不足（剩 2，需 3）', '订单已结账/取消，不能增菜'])
+  })
+})
+
+describe('returning', () => {
+  test('a part splits the line, records its cost, and tells the kitchen', async () => {
+    room.db.exec(`INSERT INTO dishes (id, name, price, cost_price) VALUES (1, '菜1', 20, 7.1)`)
+    seat('A', 1, [[20, 3, { discount_rate: 8, serving_status: 1, kitchen_printed: 1 }]], {
+      original_amount: 48,
+      final_amount: 48,
+    })
+    await giveBack(1, 2)
+    expect(room.rows('SELECT * FROM order_items')).toMatchObject([
+      { quantity: 1, subtotal: 20, status: 0 },
+      { quantity: 2, subtotal: -40, status: 2, is_returned: 1, kitchen_printed: 1 },
+    ])
+    expect(room.rows('SELECT * FROM order_item_refunds')).toMatchObject([
+      { refund_amount: 32, refund_reason: '上错菜 - 太咸', is_served: 1, cost_amount: 14.2 },
+    ])
+    expect(order('A')).toMatchObject({ original_amount: 16, final_amount: 16 })
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices).toEqual([
+      ['退菜通知', '桌台：A1', '菜品：菜1 x2', '原因：上错菜', '操作人：老王'],
+    ])
+  })
+
+  test('scales the reduction, and leaves of an emptied order only the fees of its guests', async () => {
+    chargeFees()
+    // 100 − 10 % − 10 + 6 + 10
+    seat(
+      'A',
+      1,
+      [
+        [20, 1],
+        [80, 1],
+      ],
+      { guest_count: 3, discount_rate: 0.9, discount_amount: 10, final_amount: 96 },
+    )
+    await giveBack(1, 1)
+    expect(order('A')).toMatchObject({ discount_amount: 8, final_amount: 80 - 8 - 8 + 6 + 8 })
+    await giveBack(2, 1)
+    expect(order('A')).toMatchObject({ original_amount: 0, final_amount: 6, status: 'confirmed' })
+    expect(await startTableCheckout('A')).toBe(false)
+    expect(room.told.at(-1)).toBe('订单没有可结账的菜品')
+  })
+
+  test('leaves a weight of three places', async () => {
+    seat('A', 1, [[33.3, 0.3]])
+    await giveBack(1, 0.1)
+    expect(line(1)).toMatchObject({ quantity: 0.2, subtotal: 6.66 })
+  })
+})
+
+test('a transfer takes every open order along, and names the new table to the kitchen', async () => {
+  seat('A', 1, [[10, 1]])
+  seat('B', 1, [[10, 1]], { status: 'pending' })
+  seat('paid', 1, [[10, 1]], { status: 'completed' })
+  await transfer(1, 2)
+  expect(['A', 'B', 'paid'].map((no) => order(no).table_id)).toEqual([2, 2, 1])
+  expect(order('A').updated_at).not.toBe(earlier)
+  expect(room.statuses()).toEqual([0, 1, 0, 0])
+  await vi.waitUntil(() => room.notices.length)
+  expect(room.notices[0].slice(0, 3)).toEqual(['转台通知', '桌台：A2', '桌台 A1 → 桌台 A2'])
+})
+
+describe('merging', () => {
+  test('joins all orders of the sources to the newest of the target, with one reduction', async () => {
+    reduceBy20From150()
+    seat('old', 3, [[1, 1]])
+    seat('A', 1, [[60, 1]], { final_amount: 45 })
+    seat('B', 1, [[40, 1]])
+    seat('C', 2, [[30, 1]])
+    seat('T', 3, [[50, 1]], { final_amount: 45 })
+    await merge(3, 1, 2)
+    expect(order('T')).toMatchObject({ original_amount: 180, final_amount: 160 })
+    expect(order('A')).toMatchObject({ status: 'merged', final_amount: 45 })
+    expect(order('old')).toMatchObject({ status: 'confirmed', final_amount: 1 })
+    expect(line(2)).toMatchObject({ order_no: 'T', order_id: order('T').id })
+    expect(room.statuses()).toEqual([0, 0, 1, 0])
+  })
+
+  test('a combo into an order with fees keeps their rows through the checkout', async () => {
+    chargeFees()
+    seat('T', 1, [[50, 1]], { final_amount: 57, discount_rate: 0 })
+    seat('A', 2, [[100, 1, { combo_id: 7, combo_allow_marketing: 0 }]])
+    await merge(1, 2)
+    const request = await startTableCheckout('T')
+    if (!request) throw new Error('refused')
+    expect(request).toMatchObject({
+      finalAmount: 167,
+      discountRate: 10,
+      resumedUpdatedAt: order('T').updated_at,
+      cartItems: [{ combo_allow_marketing: null }, { combo_allow_marketing: 0 }],
+    })
+    runStatements(room.db, writeOrderFees('T', request.cartItems, request.additionalFees!))
+    expect(room.rows('SELECT amount FROM order_additional_fees')).toEqual([
+      { amount: 2 },
+      { amount: 15 },
+    ])
+  })
+})
+
+describe('splitting', () => {
+  test('a part opens an order on a free table, with its share of the reduction and fees of its own', async () => {
+    chargeFees()
+    const marks = { serving_status: 1, kitchen_printed: 1, spec_name: '大份', remark: '少盐' }
+    seat(
+      'A',
+      1,
+      [
+        [30, 3, marks],
+        [10, 1],
+      ],
+      { guest_count: 2, final_amount: 100 - 10 + 4 + 10 },
+    )
+    await split(1, 2, [1, 1])
+    expect(order('A')).toMatchObject({ original_amount: 70, final_amount: 70 - 7 + 4 + 7 })
+    expect(newest()).toMatchObject({
+      table_id: 2,
+      status: 'confirmed',
+      remark: '拆台转入',
+      final_amount: 30 - 3 + 4 + 3,
+    })
+    expect(line(1)).toMatchObject({ quantity: 2, subtotal: 60 })
+    expect(line(3)).toMatchObject({ ...marks, order_id: newest().id, quantity: 1, subtotal: 30 })
+    expect(room.statuses()).toEqual([1, 1, 0, 0])
+  })
+
+  test('an odd fen of the reduction is given once', async () => {
+    seat('A', 1, [[10, 2]], { final_amount: 19.95 })
+    await split(1, 2, [1, 1])
+    expect([order('A').final_amount, newest().final_amount]).toEqual([9.97, 9.98])
+  })
+
+  test('an emptied order ends as it stood, and the table is free with its last one', async () => {
+    seat('A', 1, [[40, 1]], { final_amount: 36 })
+    seat(
+      'B',
+      1,
+      [
+        [20, 1],
+        [5, 1, { is_gift: 1 }],
+      ],
+      { original_amount: 20, final_amount: 20 },
+    )
+    seat('T', 2, [[50, 1]], { final_amount: 49 })
+    await split(1, 2, [1, 1], [2, 1])
+    expect(order('A')).toMatchObject({ status: 'split', original_amount: 40, final_amount: 36 })
+    expect(order('B')).toMatchObject({ status: 'confirmed', final_amount: 0 })
+    expect(order('T')).toMatchObject({ original_amount: 110, final_amount: 105 })
+    expect(room.statuses()).toEqual([1, 1, 0, 0])
+    await split(1, 2, [3, 1])
+    expect(room.statuses()).toEqual([0, 1, 0, 0])
+  })
+
+  test('an order that was transferred to the target meanwhile is not split into itself', async () => {
+    seat('A', 1, [[40, 1]])
+    await transfer(1, 2)
+    await split(1, 2, [1, 1])
+    expect(room.told.at(-1)).toBe('拆台失败：源订单 A 状态已变化（可能已结账），拆台失败')
+    expect(order('A').status).toBe('confirmed')
+  })
+})
+
+const pay = (no: string) => `UPDATE orders SET status = 'completed' WHERE order_no = '${no}'`
+const returnAll = 'UPDATE order_items SET status = 2, is_returned = 1 WHERE id = 1'
+const returnOne = 'UPDATE order_items SET quantity = 2 WHERE id = 1'
+const moveAway = `UPDATE order_items SET order_no = 'B' WHERE id = 1`
+const addLine = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`
+const setTable = (id: number, status: number) =>
+  `UPDATE tables SET status = ${status} WHERE id = ${id}`
+
+test.each<[told: string, meanwhile: string, action: () => Promise<unknown>]>([
+  ['增菜失败：订单状态已变化（可能已结账），增菜失败', pay('A'), () => addFish('A')],
+  ['退菜失败：订单状态已变化（可能已结账），无法退菜', pay('A'), () => giveBack(1, 1)],
+  ['退菜失败：菜品「菜1」已被退菜或转移，请刷新后重试', returnAll, () => giveBack(1, 3)],
+  ['退菜失败：菜品「菜1」数量已变化，请刷新后重试', returnOne, () => giveBack(1, 1)],
+  ['退菜失败：菜品「菜1」数量已变化，请刷新后重试', moveAway, () => giveBack(1, 1)],
+  ['操作失败：菜品已被退菜或删除，请刷新后重试', returnAll, () => markServed(line(1), () => {})],
+  ['转台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 2), () => transfer(1, 3)],
+  ['转台失败：源桌台没有进行中订单（可能已结账），无法转台', pay('A'), () => transfer(1, 3)],
+  ['转台失败：桌台状态已变化，请刷新后重试', setTable(1, 0), () => transfer(1, 3)],
+  ['并台失败：源订单 A 状态已变化（可能已结账），并台失败', pay('A'), () => merge(2, 1)],
+  ['并台失败：目标订单状态已变化（可能已结账），并台失败', pay('B'), () => merge(2, 1)],
+  ['拆台失败：菜品「菜1」已被退菜或转移，请刷新后重试', returnOne, () => split(1, 3, [1, 3])],
+  ['拆台失败：源订单 A 状态已变化（可能已结账），拆台失败', pay('A'), () => split(1, 3, [1, 1])],
+  ['拆台失败：源订单 A 状态已变化（可能已结账），拆台失败', addLine, () => split(1, 3, [1, 3])],
+  ['拆台失败：目标订单状态已变化（可能已结账），拆台失败', pay('B'), () => split(1, 2, [1, 1])],
+  ['拆台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 3), () => split(1, 3, [1, 1])],
+])('another window was quicker: %s', async (told, meanwhile, action) => {
+  seat('A', 1, [[10, 3]])
+  seat('B', 2, [[20, 1]])
+  expect(await room.outrun(meanwhile, action)).toEqual({ wrote: false, told })
+})

@@ -1,0 +1,168 @@
+import { sameId, type Id } from '@/common/id'
+import { toYuan } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import { act, fail, refuse } from '@/ui/core/actions'
+import { dbQuery } from '@/ui/core/database'
+import { generateOrderNo } from '@/ui/core/orderNo'
+import { autoPrintKitchenOrder, printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
+import { addLog } from '@/ui/core/staff/operationLog'
+import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
+import { changeTables } from '@/ui/core/tableChanges'
+import type { Dish } from '@/ui/lib/menu/dishes'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { StoredLine } from '@/ui/lib/orders/openOrder'
+import { yuanText } from '@/ui/lib/reports/figures'
+import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
+import { buildMergeStatements } from '@/ui/lib/tables/merge'
+import { buildReturnStatements, type DishReturn } from '@/ui/lib/tables/returnDish'
+import { buildSplitStatements } from '@/ui/lib/tables/split'
+import type { CartTable } from '@/ui/lib/tables/table'
+import {
+  readOpenOrders,
+  readOrder,
+  serveLineStatement,
+  valueFen,
+  type LinePart,
+} from '@/ui/lib/tables/tableOrders'
+import { buildTransferStatements } from '@/ui/lib/tables/transfer'
+import { logged } from './tableActions'
+
+interface Plan {
+  statements: GuardedStatement[]
+  log: string
+  /** Follows the commit, and is not waited for. */
+  tellKitchen?: () => unknown
+}
+
+/** The orders are read once the question is answered, so that the amounts start from what is stored. */
+async function changeOrders(
+  action: '增菜' | '退菜' | '转台' | '并台' | '拆台',
+  question: string | null,
+  makePlan: (now: string) => Promise<Plan | false>,
+): Promise<boolean> {
+  let plan = false as Plan | false
+  const confirm = `确认${action}`
+  const done = await changeTables({
+    question: question ? { text: question, title: confirm, confirm } : undefined,
+    async write() {
+      plan = await makePlan(formatLocalDateTime(new Date()))
+      return plan && plan.statements
+    },
+    failure: `${action}失败：`,
+    success: `${action}成功`,
+  })
+  if (!done || !plan) return false
+  void addLog(logged(action, plan.log))
+  void plan.tellKitchen?.()
+  return true
+}
+
+const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
+
+/** The most of a dish that one line may ask for; undefined where no stock is kept. */
+export const stockOf = (dishes: Dish[], id: Id): number | undefined => {
+  const dish = dishes.find((each) => sameId(each.id, id))
+  return dish?.stock_enabled === 1 ? Number(dish.stock ?? 0) : undefined
+}
+
+export async function submitAddDishes(orderNo: string, lines: CartLine[], dishes: Dish[]) {
+  for (const { id, name, quantity } of lines) {
+    const stock = stockOf(dishes, id) ?? Infinity
+    if (quantity > stock) return refuse(`「${name}」库存不足（剩 ${stock}，需 ${quantity}）`)
+  }
+  return changeOrders('增菜', null, async (now) => {
+    const order = await readOrder(dbQuery, orderNo)
+    if (!order) return fail('', '订单不存在')
+    if (!['pending', 'confirmed'].includes(order.status))
+      return fail('', '订单已结账/取消，不能增菜')
+    const added = lines.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
+    return {
+      statements: await buildAddDishStatements(dbQuery, order, lines, now),
+      log: `订单 ${orderNo} 增菜 ${lines.length} 项：${added}`,
+      tellKitchen: () => autoPrintKitchenOrder(orderNo),
+    }
+  })
+}
+
+export async function submitDishRefund(wanted: Omit<DishReturn, 'operator'>) {
+  const { line, quantity, reason } = wanted
+  if (!reason) return refuse('请选择退菜原因')
+  const orderNo = line.order_no
+  const dish = `${line.dish_name} x${quantity}`
+  const question = `确定要退菜 ${dish} 吗？\n退菜金额：${yuanText(toYuan(valueFen([wanted])))}`
+  return changeOrders('退菜', question, async (now) => {
+    const order = await readOrder(dbQuery, orderNo)
+    if (!order) return fail('', '订单不存在')
+    const dishReturn = { ...wanted, operator: getCurrentOperatorName() }
+    const lines = [`菜品：${dish}`, `原因：${reason}`, byOperator()]
+    return {
+      statements: await buildReturnStatements(dbQuery, order, dishReturn, now),
+      log: `订单 ${orderNo} 退菜：${dish}，原因：${reason}`,
+      tellKitchen: () => printKitchenNotice({ title: '退菜通知', orderNo, lines }),
+    }
+  })
+}
+
+export const markServed = (line: StoredLine, reload: () => unknown) =>
+  act({
+    write: serveLineStatement(line.id),
+    failure: '操作失败：',
+    success: '已标记为上菜',
+    log: logged('标记上菜', `订单 ${line.order_no}，菜品：${line.dish_name}`),
+    reload,
+  })
+
+export function submitTransferTable(source: CartTable, target: CartTable, reason: string) {
+  const [from, to] = [`桌台 ${source.number}`, `桌台 ${target.number}`]
+  return changeOrders('转台', `确定要将${from} 的订单转移到${to} 吗？`, async (now) => {
+    const orderNo = (await readOpenOrders(dbQuery, source.id)).at(0)?.order_no
+    const lines = [`${from} → ${to}`, byOperator()]
+    return {
+      statements: buildTransferStatements(source.id, target.id, now),
+      log: `${from} 转移到${to}${reason && `，原因：${reason}`}`,
+      tellKitchen: () => printKitchenNotice({ title: '转台通知', orderNo, lines }),
+    }
+  })
+}
+
+export function submitMergeTables(target: CartTable, sources: CartTable[]) {
+  const question = `确定要将 ${sources.length + 1} 个桌台合并到桌台 ${target.number} 吗？`
+  return changeOrders('并台', question, async (now) => {
+    const open = await readOpenOrders(dbQuery)
+    const ordersOf = ({ id }: CartTable) => open.filter((order) => sameId(order.table_id, id))
+    const [into] = ordersOf(target)
+    if (!into) return refuse('目标桌台无进行中订单（占用标记可能未刷新），请重试')
+    const merged = sources.flatMap(ordersOf)
+    if (!merged.length) return refuse('源桌台无进行中订单，无需并台')
+    const tables = sources.map(({ number }) => number).join('、')
+    const orders = merged.map(({ order_no }) => order_no).join('、')
+    return {
+      statements: await buildMergeStatements(dbQuery, into, merged, now),
+      log: `桌台 ${tables} 并入 ${target.number}，源单 ${orders} → 目标单 ${into.order_no}`,
+    }
+  })
+}
+
+export function submitSplitTable(source: CartTable, target: CartTable, moves: LinePart[]) {
+  const question = `确定要将桌台 ${source.number} 的 ${moves.length} 项菜品拆分到桌台 ${target.number} 吗？`
+  return changeOrders('拆台', question, async (now) => {
+    const split = {
+      from: source.id,
+      to: target.id,
+      moves,
+      newOrderNo: generateOrderNo(),
+      operatorId: getCurrentUserId(),
+    }
+    const { statements, sourceOrderNos, targetOrderNo } = await buildSplitStatements(
+      dbQuery,
+      split,
+      now,
+    )
+    const moved = `${moves.length} 项（${yuanText(toYuan(valueFen(moves)))}）`
+    return {
+      statements,
+      log: `桌台 ${source.number} 拆出 ${moved}到桌台 ${target.number}，源单 ${sourceOrderNos.join('、')} → 目标单 ${targetOrderNo}`,
+    }
+  })
+}

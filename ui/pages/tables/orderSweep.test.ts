@@ -1,0 +1,65 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
+import { salesOf } from '@/testing/sales'
+import type { SqlRow } from '@/ui/lib/sql'
+import { runDailyOrderSweep } from './orderSweep'
+
+let room: DiningRoom
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-02T00:00:05') })
+  room = openDiningRoom()
+  room.db.exec('UPDATE tables SET status = 1')
+})
+afterEach(() => vi.useRealTimers())
+
+const leave = (no: string, status: string, row: SqlRow = {}) =>
+  salesOf(room.db).order(no, '2026-03-01 23:59:59', 10, { status, ...row })
+const states = () =>
+  Object.fromEntries(room.rows('SELECT * FROM orders').map((row) => [row.order_no, row.status]))
+const sweep = () => runDailyOrderSweep('老王')
+
+test('clears what earlier days left unpaid, and frees the tables that nobody else sits at', async () => {
+  leave('empty arrival', 'pending', { table_id: 1, reservation_id: 5 })
+  leave('arrival', 'pending', { table_id: 2, reservation_id: 6 })
+  salesOf(room.db).line('arrival', 1, 10)
+  leave('placed', 'confirmed', { table_id: 2 })
+  leave('takeaway', 'pending')
+  leave('paying', 'confirmed', { table_id: 3 })
+  salesOf(room.db).payment('paying', { status: 'failed' })
+  leave('held', 'pending', { table_id: 4 })
+  leave('today', 'pending', { table_id: 4, order_time: '2026-03-02 00:00:00' })
+
+  expect(await sweep()).toEqual({
+    skippedPaid: 1,
+    reservationDeleted: 1,
+    pendingCancelled: 3,
+    confirmedCancelled: 1,
+    failed: 0,
+  })
+  expect(states()).toEqual({
+    ...{ arrival: 'cancelled', placed: 'cancelled', takeaway: 'cancelled', held: 'cancelled' },
+    ...{ paying: 'confirmed', today: 'pending' },
+  })
+  expect(room.statuses()).toEqual([0, 0, 1, 1])
+  await vi.waitUntil(() => room.notices.length)
+  expect(room.notices.map((lines) => lines.slice(0, 2))).toEqual([['作废通知', '桌台：A2']])
+})
+
+test.each([
+  ['false', 'confirmed'],
+  ['0', 'cancelled'],
+])('with the setting %s a placed order ends %s', async (value, placed) => {
+  room.db.exec(`REPLACE INTO settings (key, value) VALUES ('cleanup_confirmed_orders', '${value}')`)
+  leave('placed', 'confirmed')
+  await sweep()
+  expect(states()).toEqual({ placed })
+})
+
+test('leaves an order that got a dish meanwhile, and does not try again before the next day', async () => {
+  leave('A', 'pending', { table_id: 1, reservation_id: 5 })
+  const dish = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`
+  expect(await room.outrun(dish, sweep)).toEqual({ wrote: false })
+  expect(await sweep()).toBeNull()
+  vi.setSystemTime(new Date('2026-03-03T09:00:00'))
+  expect(await sweep()).toMatchObject({ pendingCancelled: 1 })
+})

@@ -1,0 +1,82 @@
+import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
+import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
+import { createLogger } from '@/ui/core/log'
+import { printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
+import { addLog } from '@/ui/core/staff/operationLog'
+import { readSetting } from '@/ui/lib/settings/readSetting'
+import { clearStaleOrder, readStaleOrders, type StaleOrder } from '@/ui/lib/tables/staleOrders'
+
+const log = createLogger('OrderCleanup')
+
+const lastSweepKey = 'order_cleanup_last_sweep_date'
+
+async function sweepOrder(order: StaleOrder, operator: string) {
+  if (order.is_paid) return 'skippedPaid'
+  const orderNo = order.order_no
+  const reply = await dbTransaction(clearStaleOrder(order, formatLocalDateTime(new Date())))
+  if (!reply.success) {
+    log.warn(`[超期清理] 订单 ${orderNo} 处理失败:`, reply.error)
+    return 'failed'
+  }
+
+  const record = (content: string) =>
+    void addLog({ module: '订单管理', action: '超期清理', content, operator })
+  if (order.is_empty_arrival) {
+    record(`删除预订到店空挂单 ${orderNo}（预订 #${order.reservation_id}，预订状态请人工核查）`)
+    return 'reservationDeleted'
+  }
+  if (order.status === 'pending') {
+    record(`取消超期挂单 ${orderNo}（下单 ${order.order_time}，无支付流水）`)
+    return 'pendingCancelled'
+  }
+  record(`作废超期确认单 ${orderNo}（已打作废厨房通知单）`)
+  void printKitchenNotice({
+    title: '作废通知',
+    lines: [
+      `订单 ${orderNo} 为隔日未结账订单，已自动作废`,
+      '如有已打印的厨房单请作废，相关菜品无需再出',
+    ],
+    orderNo,
+  })
+  return 'confirmedCancelled'
+}
+
+type SweepResult = Record<Awaited<ReturnType<typeof sweepOrder>>, number>
+
+export const hasCleared = (result: SweepResult | null): boolean =>
+  !!result && result.reservationDeleted + result.pendingCancelled + result.confirmedCancelled > 0
+
+async function sweepStaleOrders(operator: string): Promise<SweepResult> {
+  const result = {
+    skippedPaid: 0,
+    reservationDeleted: 0,
+    pendingCancelled: 0,
+    confirmedCancelled: 0,
+    failed: 0,
+  }
+  try {
+    const sparesPlaced = (await readSetting(dbQuery, 'cleanup_confirmed_orders')) === 'false'
+    for (const order of await readStaleOrders(dbQuery, getTodayLocalDate())) {
+      if (sparesPlaced && order.status === 'confirmed' && !order.is_paid) continue
+      result[await sweepOrder(order, operator)]++
+    }
+  } catch (error) {
+    log.error('[超期清理] 巡检失败:', error)
+  }
+  if (hasCleared(result)) log.debug('[超期清理] 完成:', result)
+  return result
+}
+
+/** Clears the unpaid orders of earlier days, once a day; null when that was done, or failed. */
+export async function runDailyOrderSweep(operator: string | null): Promise<SweepResult | null> {
+  try {
+    const today = getTodayLocalDate()
+    if ((await readSetting(dbQuery, lastSweepKey)) === today) return null
+    const result = await sweepStaleOrders(operator ?? '系统')
+    await dbRun('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [lastSweepKey, today])
+    return result
+  } catch (error) {
+    log.error('[超期清理] 每日首扫失败:', error)
+    return null
+  }
+}

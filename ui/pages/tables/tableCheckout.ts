@@ -1,0 +1,37 @@
+import { messageOf } from '@/common/error'
+import type { CheckoutRequest } from '@/ui/components/checkout/request'
+import { fail, refuse } from '@/ui/core/actions'
+import { dbQuery } from '@/ui/core/database'
+import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import { computeOrderFees } from '@/ui/lib/orders/orderAmounts'
+import { readOrder } from '@/ui/lib/tables/tableOrders'
+
+/** A table pays the amounts that its order has stored; nothing is priced anew. */
+export async function startTableCheckout(orderNo: string): Promise<CheckoutRequest | false> {
+  if (!(await checkPermission('table_checkout'))) return false
+  try {
+    const order = await readOrder(dbQuery, orderNo)
+    const resumed = order && (await readResumedOrder(dbQuery, order.id))
+    if (!resumed) return refuse('该桌台没有进行中的订单')
+    if (!resumed.items.length) return refuse('订单没有可结账的菜品')
+    // An order from outside was sold without the store's fees.
+    const hasFees = !resumed.storedAmounts || !!resumed.frozenFees?.length
+    return {
+      tableInfo: resumed.table,
+      memberInfo: resumed.member,
+      cartItems: resumed.items,
+      originalAmount: order.original_amount ?? 0,
+      discountRate: resumed.discountRate,
+      discountAmount: order.discount_amount ?? 0,
+      wipeZero: resumed.wipeZero,
+      finalAmount: order.final_amount ?? 0,
+      resumedOrderNo: orderNo,
+      resumedOrderId: order.id,
+      resumedUpdatedAt: order.updated_at,
+      additionalFees: hasFees ? await computeOrderFees(dbQuery, order) : [],
+    }
+  } catch (error) {
+    return fail('发起结账失败：', messageOf(error))
+  }
+}

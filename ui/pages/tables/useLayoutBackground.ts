@@ -1,0 +1,70 @@
+import { reactive } from 'vue'
+import { formatLocalDateTime } from '@/common/time'
+import { act } from '@/ui/core/actions'
+import { dbQuery } from '@/ui/core/database'
+import { deleteStoredImage, loadImageDataURL, selectLayoutBackground } from '@/ui/core/images'
+import { isInlineImage } from '@/ui/lib/imageUse'
+import { readSetting } from '@/ui/lib/settings/readSetting'
+import { logged } from './tableActions'
+
+const key = 'table_layout_background'
+
+const storePath = (path: string) => ({
+  sql: `INSERT INTO settings (key, value, type, description, updated_at)
+        VALUES (?, ?, 'string', '桌台布局背景图路径', ?)
+        ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
+  params: [key, path, formatLocalDateTime(new Date())],
+})
+
+/** The picture of the room, one for the map and the editor. Each has its own `word` for it. */
+export function useLayoutBackground() {
+  const background = reactive({ image: null as string | null, upload, clear })
+
+  async function show() {
+    try {
+      background.image = await loadImageDataURL(await readSetting(dbQuery, key))
+    } catch (error) {
+      console.error('加载背景图片失败:', error)
+    }
+  }
+
+  async function upload(word: string, failure: string): Promise<void> {
+    let path = ''
+    const done = await act({
+      right: 'table_layout',
+      async write() {
+        const picked = await selectLayoutBackground()
+        if (picked.success) return storePath((path = picked.relativePath))
+        if ('error' in picked) throw new Error(picked.error)
+        return false
+      },
+      failure,
+      success: `${word}上传成功`,
+      log: logged('设置背景', '上传了桌台布局背景图片'),
+      reload: show,
+    })
+    if (!done) await deleteStoredImage(path)
+  }
+
+  async function clear(word: string, question: string): Promise<void> {
+    let path: string | undefined
+    const done = await act({
+      right: 'table_layout',
+      question: { text: question },
+      async write() {
+        path = await readSetting(dbQuery, key)
+        return [{ sql: 'DELETE FROM settings WHERE key = ?', params: [key] }]
+      },
+      failure: `清除${word}失败：`,
+      success: `${word}已清除`,
+      log: logged('清除背景', '清除了桌台布局背景图片'),
+      reload: show,
+    })
+    if (done && path && !isInlineImage(path)) await deleteStoredImage(path)
+  }
+
+  void show()
+  return background
+}
+
+export type LayoutBackground = ReturnType<typeof useLayoutBackground>

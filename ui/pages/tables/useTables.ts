@@ -1,0 +1,24 @@
+import { dbQuery, dbRun } from '@/ui/core/database'
+import { useHostEvent } from '@/ui/core/events'
+import { useLoad } from '@/ui/core/loading'
+import { getCurrentOperatorName } from '@/ui/core/staff/user'
+import { readTables, type Table } from '@/ui/lib/tables/table'
+import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
+import { expireOverdueReservations } from './arrivals'
+import { hasCleared, runDailyOrderSweep } from './orderSweep'
+
+/** The tables as they stand, once what earlier days and absent guests left behind is cleared. */
+export function useTables() {
+  async function loadTables(): Promise<Table[]> {
+    void runDailyOrderSweep(getCurrentOperatorName()).then((swept) => hasCleared(swept) && load())
+    await reconcileTableStatuses(dbRun)
+    return readTables(dbQuery)
+  }
+  const { data: tables, loading, load } = useLoad('加载桌台失败：', loadTables, [])
+
+  void load()
+  void expireOverdueReservations().then((expired) => expired > 0 && load())
+  useHostEvent('table:changed', load)
+
+  return { tables, loading }
+}
