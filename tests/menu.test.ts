@@ -209,6 +209,25 @@ test('the editor waits for the sizes, and an edit leaves alone what changed mean
   ).toEqual([{ price: 13, stock: 7, description: '现煮', items: 3 }])
 })
 
+test('a new dish after an edited one opens without a complaint', async () => {
+  await press('新增菜品')
+  await enter('售价', '0')
+  await says('售价必须大于 0')
+  expect(await app.page.$('.el-form-item.is-error .el-select')).toBeNull()
+  await press('取消')
+})
+
+test('a list that could not be read is not taken for an empty menu', async () => {
+  await goTo('/dish-tags')
+  await says('菜品标签管理')
+  await run('ALTER TABLE dishes RENAME TO away')
+  await goTo('/dishes')
+  await findButton('重试')
+  await run('ALTER TABLE away RENAME TO dishes')
+  await press('重试')
+  await app.page.waitForSelector(inRowOf('奶茶'))
+})
+
 test('the downloaded template is imported, and a broken workbook is not', async () => {
   await goTo('/dishes')
   await press('批量导入')

@@ -60,8 +60,9 @@ function readDish(textIn: (header: string) => string) {
   const dish: ImportedDish = {
     name: textIn('菜品名称'),
     category_name: textIn('分类名称'),
-    price: Number(textIn('价格')),
-    cost_price: textIn('成本价') ? numberIn('成本价') : null,
+    // A cell that holds a formula has more places than it shows.
+    price: roundTo(Number(textIn('价格'))),
+    cost_price: textIn('成本价') ? roundTo(numberIn('成本价')) : null,
     unit: textIn('单位') || '份',
     stock_enabled: ['是', '1', 'true'].includes(textIn('启用库存')) ? 1 : 0,
     stock: Number.isFinite(stock) ? stock : null,
@@ -107,15 +108,13 @@ export async function planImport(query: QueryRows, dishes: ImportedDish[], now: 
   const idByName = new Map(categories.map(({ id, name }) => [name, id]))
   const statements: GuardedStatement[] = []
   const skipped: string[] = []
-  for (const { category_name, price, cost_price, ...dish } of dishes) {
+  for (const { category_name, ...dish } of dishes) {
     const category_id = idByName.get(category_name)
     if (category_id === undefined) {
       skipped.push(`菜品"${dish.name}"的分类"${category_name}"不存在`)
       continue
     }
-    // A cell that holds a formula has more places than it shows.
-    const prices = { price: roundTo(price), cost_price: cost_price && roundTo(cost_price) }
-    statements.push(insertInto('dishes', { ...dish, ...prices, category_id, created_at: now }))
+    statements.push(insertInto('dishes', { ...dish, category_id, created_at: now }))
   }
   return { statements, skipped }
 }

@@ -22,6 +22,7 @@ export function useDishList() {
   const {
     data: dishes,
     loading,
+    loaded,
     load,
   } = useLoad(
     '加载菜品失败：',
@@ -78,6 +79,8 @@ export function useDishList() {
     categoryName: (dish: DishRow) => categoryWith(dish.category_id)?.name ?? '未分类',
     dishes,
     loading,
+    loaded,
+    load,
     paging,
     shown,
     selection,

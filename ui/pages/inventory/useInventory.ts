@@ -78,6 +78,7 @@ export function useInventory() {
     managed,
     sales,
     loading,
+    loaded,
     load,
     keyword,
     level,
