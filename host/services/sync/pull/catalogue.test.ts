@@ -115,11 +115,60 @@ test("a till's own dish and combo are bound when they come back, and reach the o
   expect([first.isUpToDate(), second.isUpToDate()]).toEqual([true, true])
 })
 
-test('the echo of a dish that was deleted meanwhile does not bring it back', async () => {
-  const { db, sync, rows } = await tillAndOffice()
+test.each([
+  ['before it was bound', 'push', 1],
+  ['after it was bound', 'syncCycle', 0],
+] as const)('no echo brings back a dish that was deleted %s', async (_, before, leftUpThere) => {
+  const { office, db, sync, rows } = await tillAndOffice()
   db.exec("INSERT INTO dishes (name, price) VALUES ('私房菜', 30)")
-  await sync.push()
+  await sync[before]()
   db.exec('DELETE FROM dishes')
   await sync.pull()
-  expect(rows('SELECT id FROM dishes UNION ALL SELECT id FROM sync_tombstones')).toEqual([])
+  await sync.pull()
+  await sync.syncCycle()
+  expect(rows('SELECT id FROM dishes')).toEqual([])
+  expect(office.rows('dish')).toHaveLength(leftUpThere)
+})
+
+test('a combo that is edited before its echo arrives still goes up', async () => {
+  const { office, db, sync, marks } = await tillAndOffice()
+  db.exec("INSERT INTO combo_packages (name, price) VALUES ('单人餐', 35)")
+  await sync.push()
+  db.exec('UPDATE combo_packages SET price = 36')
+  await sync.pull()
+  await sync.push()
+  expect(office.rows('combo_package').map(({ data }) => data.price)).toEqual([36])
+  expect(marks('combo_packages')).toEqual([0])
+})
+
+test("what is in another till's own category arrives without one", async () => {
+  const { office, ...first } = await tillAndOffice()
+  const second = openTill(office)
+  first.db.exec(`
+    INSERT INTO dish_categories (id, name) VALUES (77, '私房');
+    INSERT INTO dishes (name, price, category_id) VALUES ('私房菜', 30, 77);
+    INSERT INTO combo_packages (name, price, category_id) VALUES ('单人餐', 35, 77)`)
+  await first.sync.syncCycle()
+  await second.sync.pull()
+  expect(second.isUpToDate()).toBe(true)
+  second.db.exec('UPDATE dishes SET stock = 5')
+  await second.sync.push()
+  await first.sync.pull()
+
+  const categories =
+    'SELECT category_id FROM dishes UNION ALL SELECT category_id FROM combo_packages'
+  expect(second.rows(categories)).toEqual([{ category_id: null }, { category_id: null }])
+  expect(first.rows(categories)).toEqual([{ category_id: 77 }, { category_id: 77 }])
+})
+
+test('a dish whose category comes on a later page gets it at the next pull', async () => {
+  const { office, sync, rows } = await tillAndOffice()
+  office.rules.pageSize = 1
+  const categoryId = office.add('category', { name: '新分类' })
+  office.add('dish', { name: '米饭', price: 2, categoryId })
+  office.advance(60)
+  office.change(categoryId, { sort: 1 })
+  await sync.pull()
+  await sync.pull()
+  expect(rows('SELECT category_id FROM dishes')).toEqual([{ category_id: categoryId }])
 })

@@ -1,4 +1,5 @@
 import type { Row } from '@/host/db/connection'
+import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
 import { applier } from './applier'
 import {
@@ -65,25 +66,34 @@ export const specItems = childOf('group_id', 'dish_spec_groups')
 const isOfThisStore = ({ run }: Target, { data }: Change) =>
   String(data.store_id ?? '') === run.engine.config.storeId
 
-/** The local row of a dish or combo; "deleted" for the echo of one that the store has deleted. */
+/** The local row of a dish or combo; "deleted" for one of the store's that this till has deleted. */
 function findSellable(target: Target, change: Change, dataType: string, localIdField: string) {
   const { data, cloudId } = change
   const known = findKnown(target, change)
-  const localId = stored(data[localIdField])
-  const isEcho =
-    localId !== null &&
-    isOfThisStore(target, change) &&
-    Number(data.device_no ?? 0) === (target.run.engine.config.deviceNo ?? 0)
-  if (known || !isEcho) return known
+  if (known || !isOfThisStore(target, change)) return known
+  const isEcho = Number(data.device_no ?? 0) === (target.run.engine.config.deviceNo ?? 0)
+  const localId = isEcho ? stored(data[localIdField]) : null
   const own = findRow(target, 'id = ? AND server_id IS NULL', localId)
   if (own) return own
-  const { changes } = target.db
+  // The tombstone stays: it may have yet to go up, and the overlap brings the frame again.
+  const tombstone = target.db
     .prepare(
-      `DELETE FROM sync_tombstones
-       WHERE data_type = ? AND local_id = ? AND (server_id IS NULL OR server_id = ?)`,
+      `SELECT 1 FROM sync_tombstones
+       WHERE data_type = ? AND sync_status IN ('pending', 'pushing')
+         AND (server_id = ? OR (server_id IS NULL AND local_id = ?))`,
     )
-    .run(dataType, localId, cloudId)
-  return changes > 0 ? 'deleted' : undefined
+    .get(dataType, cloudId, localId)
+  return tombstone && 'deleted'
+}
+
+/** Categories never go up, so one that another till has made does not arrive. */
+function withKnownCategory({ db, run, table }: Target, change: Change): Change {
+  const sent = stored(change.data.category_id)
+  const isHere = () => !!db.prepare('SELECT 1 FROM dish_categories WHERE id = ?').get(sent)
+  if (sent === null || isHere()) return change
+  log.warn(`${table} 的分类不在本机，按未分类落库 id=${change.cloudId} category_id=${sent}`)
+  run.orphans.push(isHere)
+  return { ...change, data: { ...change.data, category_id: null } }
 }
 
 const withoutStock = (fields: Row): Row =>
@@ -92,10 +102,11 @@ const withoutStock = (fields: Row): Row =>
   )
 
 /** A dirty dish, as every sale makes one, still takes head office's new name and price. */
-export const dishes = applier((target, change) => {
+export const dishes = applier((target, sent) => {
   const { agreed } = target.run.engine
-  const row = findSellable(target, change, 'dish', 'local_dish_id')
+  const row = findSellable(target, sent, 'dish', 'local_dish_id')
   if (row === 'deleted') return
+  const change = withKnownCategory(target, sent)
   const fields = whenPresent(change.data, target.columns)
   if (row && !isClean(row)) {
     const news = agreed.newsIn(target.table, row.id, withoutStock(fields))
@@ -106,7 +117,10 @@ export const dishes = applier((target, change) => {
 
 export const combos = applier((target, change) => {
   const row = findSellable(target, change, 'combo_package', 'local_combo_id')
-  if (row !== 'deleted') write(target, change, row)
+  if (row === 'deleted') return
+  if (!row || isClean(row)) return write(target, withKnownCategory(target, change), row)
+  // Bound without its store it would pass for head office's, and its edits would never go up.
+  updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
 })
 
 export const comboItems = applier((target, change) => {

@@ -94,8 +94,9 @@ function frameOf(engine: Engine, type: PushedType, row: Row): Frame {
 
 function collectRows(engine: Engine, type: PushedType): Outgoing[] {
   const { db } = engine
-  const { lines, prepare, filter, outward } = pushRules[type]
+  const { lines, prepare, noneReady, filter, outward } = pushRules[type]
   prepare?.(db)
+  if (noneReady?.(db)) return []
   const due = selectDue(engine, type)
   const rows = filter?.(db, due) ?? due
   if (rows.length === 0) return []

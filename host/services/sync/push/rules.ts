@@ -36,6 +36,8 @@ export interface PushRule extends Shape {
   /** …and under its local id, which goes once more by this name. */
   localId?: string
   prepare?(db: Connection): void
+  /** That `only` holds of no row, where this is quicker to tell than by looking at each. */
+  noneReady?(db: Connection): boolean
   /** Those of the selected rows that can go now. */
   filter?(db: Connection, rows: Row[]): Row[]
   /** The row as head office is to know it. */
@@ -49,6 +51,8 @@ export interface PushRule extends Shape {
 /** Head office cannot file these rows before it has given their member an id. */
 const ledger = (refers: Shape['refers'] = {}): PushRule => ({
   only: '(SELECT server_id FROM members WHERE id = t.member_id) IS NOT NULL',
+  // The first push of an old store, with years of ledger waiting.
+  noneReady: (db) => !db.prepare('SELECT 1 FROM members WHERE server_id IS NOT NULL').get(),
   refers: { member_id: 'members', ...refers },
   serverId: true,
 })
