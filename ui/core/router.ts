@@ -38,6 +38,7 @@ const pages: Record<string, () => Promise<Component>> = {
   Marketing: () => import('@/ui/pages/marketing/MarketingPage.vue'),
   Tables: () => import('@/ui/pages/tables/TablesPage.vue'),
   Reservations: () => import('@/ui/pages/reservations/ReservationsPage.vue'),
+  Orders: () => import('@/ui/pages/orders/OrdersPage.vue'),
   Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
   Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),

@@ -46,7 +46,7 @@ export async function ensureNotBooked(query: QueryRows, no: string): Promise<voi
 
 /** `row` may refer to the member's columns; nothing is written where `member` finds nobody. */
 export const ledgerEntry = (
-  { at, operatorId }: Booking,
+  { at, operatorId }: Pick<Booking, 'at' | 'operatorId'>,
   row: SqlRow,
   member: SqlExpression,
   errorMessage: string,

@@ -62,7 +62,7 @@ export function chargeFees(
 export const readFeeConfigs = (query: QueryRows): Promise<FeeConfig[]> =>
   readRows(query, feeConfigsSql)
 
-const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRecord[]> =>
+export const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRecord[]> =>
   readRows(
     query,
     `SELECT fee_config_id, fee_name, fee_type, amount, base_amount, config_amount

@@ -35,6 +35,9 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   subtotal: number | null
   status: number | null
   is_returned: number | null
+  /** What the checkout took from the stock for it, and what refunds have put back. */
+  stock_deducted?: number
+  stock_restored?: number
 }
 
 export const isLive = (line: StoredLine): boolean => line.status !== 2 && line.is_returned !== 1

@@ -23,6 +23,41 @@ export interface DishReturn extends LinePart {
   operator: string | null
 }
 
+interface Cause {
+  reason: string
+  operator: string | null
+  now: string
+}
+
+export const returnedColumns = ({ reason, operator, now }: Cause) => ({
+  status: 2,
+  serving_status: 2,
+  is_returned: 1,
+  refund_reason: reason,
+  refund_time: now,
+  refund_operator: operator,
+})
+
+/** The row by which the statistics count a returned dish. */
+export function recordReturn(order: OpenOrder, part: LinePart, cause: Cause): GuardedStatement {
+  const { line, quantity } = part
+  const cost = 'COALESCE((SELECT cost_price FROM dishes WHERE id = ?), 0)'
+  return insertInto('order_item_refunds', {
+    order_id: order.id,
+    order_no: order.order_no,
+    order_item_id: line.id,
+    dish_name: line.dish_name,
+    quantity,
+    refund_amount: toYuan(valueFen([part])),
+    refund_reason: cause.reason,
+    refund_time: cause.now,
+    is_served: Number(servingState(line) === 'served'),
+    operator: cause.operator,
+    cost_price: { sql: cost, params: [line.dish_id] },
+    cost_amount: { sql: `ROUND(${cost} * ?, 2)`, params: [line.dish_id, quantity] },
+  })
+}
+
 /** Nothing is paid back and no stock moves: an open order has taken neither. */
 export async function buildReturnStatements(
   query: QueryRows,
@@ -31,31 +66,11 @@ export async function buildReturnStatements(
   now: string,
 ): Promise<GuardedStatement[]> {
   const { line, quantity, reason, remark, operator } = dishReturn
-  const ofOrder = { order_id: order.id, order_no: order.order_no }
-  const why = { refund_reason: remark ? `${reason} - ${remark}` : reason, refund_time: now }
-  const returned = {
-    status: 2,
-    serving_status: 2,
-    is_returned: 1,
-    ...why,
-    refund_operator: operator,
-  }
-  const cost = 'COALESCE((SELECT cost_price FROM dishes WHERE id = ?), 0)'
-
-  const record = insertInto('order_item_refunds', {
-    ...ofOrder,
-    order_item_id: line.id,
-    dish_name: line.dish_name,
-    quantity,
-    refund_amount: toYuan(valueFen([dishReturn])),
-    ...why,
-    is_served: Number(servingState(line) === 'served'),
-    operator,
-    cost_price: { sql: cost, params: [line.dish_id] },
-    cost_amount: { sql: `ROUND(${cost} * ?, 2)`, params: [line.dish_id, quantity] },
-  })
+  const cause = { reason: remark ? `${reason} - ${remark}` : reason, operator, now }
+  const returned = returnedColumns(cause)
   const returnedPart = insertInto('order_items', {
-    ...ofOrder,
+    order_id: order.id,
+    order_no: order.order_no,
     dish_id: line.dish_id,
     dish_name: line.dish_name,
     price: line.price,
@@ -70,7 +85,7 @@ export async function buildReturnStatements(
   const grossFen = computeItemsOriginalFen(linesLeft(lines, [dishReturn]))
   const reduction = await storedMarketingFen(query, order)
   return [
-    record,
+    recordReturn(order, dishReturn, cause),
     takeFromLine(dishReturn, returned),
     ...(quantity < line.quantity ? [returnedPart] : []),
     ...(await repriceOrder(query, order, {

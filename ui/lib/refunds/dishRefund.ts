@@ -1,0 +1,165 @@
+import { toFen, toYuan } from '@/common/money'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
+import type { Signature } from '@/ui/lib/menu/stock'
+import { sumFees } from '@/ui/lib/orders/fees'
+import { isLive, type StoredLine } from '@/ui/lib/orders/openOrder'
+import {
+  computeItemsOriginalFen,
+  computeOrderFees,
+  lineSubtotalFen,
+  orderDiscountFen,
+} from '@/ui/lib/orders/orderAmounts'
+import type { StoredOrder } from '@/ui/lib/orders/orderList'
+import { writeOrderFees } from '@/ui/lib/orders/orderRows'
+import { insertInto, mustChangeRow, updateRows } from '@/ui/lib/sql'
+import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
+import {
+  linesLeft,
+  scaleMarketingFen,
+  storedMarketingFen,
+  takeFromLine,
+  type LinePart,
+} from '@/ui/lib/tables/tableOrders'
+import {
+  lacksAccount,
+  pointsEarnedBy,
+  readAccount,
+  refundBalance,
+  returnCoupons,
+  takeBackGains,
+  type Account,
+} from './member'
+import { bookRefund, refundedBy, unchangedOrder, type Reversal } from './refundRows'
+import { buildStockRestoreOps, planRestock } from './stock'
+
+export const takesDishesBack = ({ status }: StoredOrder): boolean =>
+  ['pending', 'confirmed', 'completed'].includes(status)
+
+export const isPaid = ({ status }: StoredOrder): boolean => status === 'completed'
+
+export const refundableLines = (lines: StoredLine[]): StoredLine[] =>
+  lines.filter((line) => isLive(line) && !line.is_gift)
+
+/** An order with all its lines, and the parts of them that go back. */
+export interface DishRefund {
+  order: StoredOrder
+  lines: StoredLine[]
+  parts: LinePart[]
+}
+
+/** The order without the returned dishes, in fen; its promotions shrink with what is left. */
+export async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
+  const before = toFen(order.final_amount)
+  const left = linesLeft(lines, parts)
+  const original = computeItemsOriginalFen(left)
+  if (original <= 0) return { original: 0, discount: 0, fees: [], final: 0, refund: before }
+
+  const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
+  const discount = orderDiscountFen(eligible, order.discount_rate || 1)
+  const promotions = scaleMarketingFen(
+    await storedMarketingFen(query, order),
+    toFen(order.original_amount),
+    original,
+  )
+  const fees = await computeOrderFees(query, order, toYuan(original))
+  const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - promotions)
+  // Never more than before, or the fees of a free order would become turnover.
+  const final = Math.min(before, dishes + toFen(order.service_fee) + toFen(sumFees(fees)))
+  return { original, discount, fees, final, refund: before - final }
+}
+
+const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_selections category_id
+  price discount_rate is_gift is_temp remark combo_id combo_group_id combo_name
+  combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
+
+/** A part of a line becomes a returned line of its own. */
+function returnPart({ order, by }: Reversal, part: LinePart): GuardedStatement[] {
+  const { line, quantity } = part
+  const cause = { reason: '订单页退菜', operator: by.operator_name, now: by.created_at }
+  const returned = returnedColumns(cause)
+  const take = takeFromLine(part, returned)
+  const record = recordReturn(order, part, cause)
+  if (quantity >= line.quantity) {
+    return [{ ...take, errorMessage: `菜品「${line.dish_name}」已被退菜，请刷新后重试` }, record]
+  }
+  const splitOff = insertInto(
+    'order_items',
+    {
+      ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
+      quantity,
+      subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })),
+      ...returned,
+      created_at: by.created_at,
+    },
+    { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
+  )
+  const errorMessage = `菜品「${line.dish_name}」退菜审计行写入失败`
+  return [take, mustChangeRow({ ...splitOff, errorMessage }), record]
+}
+
+function payBack(reversal: Reversal, account: Account | undefined, fen: number) {
+  const { order } = reversal
+  const points = account ? pointsEarnedBy(order, fen) : 0
+  return [
+    bookRefund(reversal, `RFD${order.order_no}${Date.now().toString(36).toUpperCase()}`, {
+      refund_amount: toYuan(fen),
+      extra_data: JSON.stringify({ source: 'dish_refund' }),
+    }),
+    ...(account ? takeBackGains(reversal, { fen, points }, '退菜积分回扣') : []),
+    {
+      sql: 'UPDATE orders SET points_earned = MAX(0, points_earned - ?) WHERE id = ?',
+      params: [points, order.id],
+    },
+    ...refundBalance(reversal, account, fen, {
+      remark: '退菜退款',
+      errorMessage: '会员退菜回补记账失败',
+    }),
+  ]
+}
+
+/** An open order has taken neither money nor stock, and its fees are written at the checkout. */
+export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, by: Signature) {
+  const { order, parts } = dishRefund
+  const reversal = { order, by }
+  const { original, discount, fees, final, refund } = await priceDishRefund(query, dishRefund)
+  const isEmptied = original === 0
+  const statements = [
+    ...parts.flatMap((part) => returnPart(reversal, part)),
+    mustChangeRow({
+      ...updateRows(
+        'orders',
+        {
+          original_amount: toYuan(original),
+          discount_amount: toYuan(discount),
+          final_amount: toYuan(final),
+          updated_at: by.created_at,
+          ...(isEmptied && {
+            status: isPaid(order) ? 'refunded' : 'cancelled',
+            ...refundedBy(reversal),
+          }),
+        },
+        unchangedOrder(order),
+      ),
+      errorMessage: '订单状态已变化，无法退菜',
+    }),
+    ...(isEmptied ? [returnCoupons(reversal)] : []),
+  ]
+  if (!isPaid(order)) return { statements, refundFen: refund, isUnpaid: false, goneDishes: [] }
+
+  const account = await readAccount(query, order)
+  const restock = await planRestock(query, parts)
+  return {
+    statements: [
+      ...statements,
+      { sql: 'DELETE FROM order_additional_fees WHERE order_id = ?', params: [order.id] },
+      ...writeOrderFees(order.order_no, [], fees),
+      ...(refund > 0 ? payBack(reversal, account, refund) : []),
+      ...buildStockRestoreOps(reversal, restock, '退菜回填'),
+    ],
+    refundFen: refund,
+    /** The refund is booked, but there is no account to take it. */
+    isUnpaid: refund > 0 && lacksAccount(order, account),
+    goneDishes: restock.goneDishes,
+  }
+}

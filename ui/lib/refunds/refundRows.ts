@@ -1,0 +1,48 @@
+import { toFen } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import type { Signature } from '@/ui/lib/menu/stock'
+import type { StoredOrder } from '@/ui/lib/orders/orderList'
+import { insertInto, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
+
+/** The order as it was read, and who gives its money back when. */
+export interface Reversal {
+  order: StoredOrder
+  by: Signature
+}
+
+export const isPaidOnline = ({ pay_method }: StoredOrder): boolean =>
+  pay_method === 'wechat' || pay_method === 'alipay'
+
+const amounts = ['original_amount', 'final_amount', 'refunded_amount'] as const
+
+/** The condition on `orders` that no refund, returned dish or checkout has come between. */
+export const unchangedOrder = (order: StoredOrder): SqlExpression => ({
+  sql: `id = ? AND status = ?
+        AND ${amounts.map((column) => `ROUND(COALESCE(${column}, 0) * 100) = ?`).join(' AND ')}`,
+  params: [order.id, order.status, ...amounts.map((column) => toFen(order[column]))],
+})
+
+export const refundedBy = ({ by }: Reversal): SqlRow => ({
+  refund_time: by.created_at,
+  refund_operator: by.operator_name,
+})
+
+/** A payment row for money that goes back; a number that is in the books changes nothing. */
+export const bookRefund = ({ order, by }: Reversal, no: string, row: SqlRow): GuardedStatement =>
+  insertInto(
+    'payment_transactions',
+    {
+      transaction_no: no,
+      refund_no: no,
+      out_trade_no: no,
+      order_no: order.order_no,
+      pay_method: order.pay_method || 'cash',
+      trade_type: 'refund',
+      amount: order.final_amount ?? 0,
+      refund_time: by.created_at,
+      status: 'success',
+      operator_id: by.operator_id ?? 1,
+      ...row,
+    },
+    { sql: 'WHERE true ON CONFLICT (transaction_no) DO NOTHING' },
+  )

@@ -1,0 +1,303 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { toFen } from '@/common/money'
+import { runStatements } from '@/testing/database'
+import { by, fish, noodles, openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
+import type { Sale } from '@/ui/lib/checkout/sale'
+import type { FeeRecord } from '@/ui/lib/orders/fees'
+import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
+import { readShiftFigures } from '@/ui/lib/shifts/shifts'
+import { planDishRefund, type DishRefund } from './dishRefund'
+import { buildRefundStatements, planPayout, prepareRefund } from './orderRefund'
+
+let store: ReturnType<typeof openRefundStore>
+beforeEach(() => void (store = openRefundStore()))
+
+/** Reads now, and writes when the result is called. */
+async function readyRefund(yuan: number, reason = '') {
+  const prepared = await prepareRefund(store.query, await store.order())
+  const payout = planPayout(prepared.order, toFen(yuan), prepared.deposit)
+  const statements = buildRefundStatements(prepared, { ...payout, reason, status: 'success' }, by)
+  return () => runStatements(store.db, statements)
+}
+const refund = async (yuan: number, reason?: string) => (await readyRefund(yuan, reason))()
+
+async function returnChosen(chosen: DishRefund) {
+  const plan = await planDishRefund(store.query, chosen, by)
+  runStatements(store.db, plan.statements)
+  // The number of a dish refund holds the millisecond.
+  await new Promise((resolve) => setTimeout(resolve, 2))
+  return plan
+}
+const returnDishes = async (quantities: Record<string, number>) =>
+  returnChosen(await store.choose(quantities))
+
+const column = (sql: string) => store.rows(sql).map((row) => Object.values(row)[0])
+const paidBack = () =>
+  store.rows(`SELECT * FROM payment_transactions WHERE trade_type LIKE '%refund' ORDER BY id`)
+const member = () =>
+  store.row(`SELECT balance, balance_principal, balance_gift, points, total_consume
+             FROM members WHERE id <> 8`)
+const stock = () => column('SELECT stock FROM dishes ORDER BY id')
+const netTurnover = async () =>
+  (await queryRevenueSummary(store.query, ['2026-03-01', '2026-03-01'])).netAmount
+
+const withAll = {
+  ...withMember(85),
+  paymentMethod: 'balance',
+  finalAmount: 85,
+  selectedCoupon: { id: 91 },
+  pointsDeduction: { amount: 5, points: 500 },
+}
+
+describe('the refund of an order', () => {
+  test('in parts is numbered, noted, and takes back just the points that were earned', async () => {
+    store.sell({ ...withMember(95), remark: '少辣' })
+    await refund(0.1)
+    await refund(0.2, '太咸')
+    await refund(33.03)
+    await refund(33.33)
+    expect(await store.order()).toMatchObject({
+      status: 'partial_refunded',
+      final_amount: 100,
+      refunded_amount: 66.66,
+      refund_no: 'RFN1',
+      refund_operator: '小王',
+      remark: '少辣; 退款¥0.1; 退款¥0.2，原因：太咸; 退款¥33.03; 退款¥33.33',
+    })
+    expect(stock()).toEqual([7, 0.95])
+
+    await refund(33.34)
+    expect(await store.order()).toMatchObject({ status: 'refunded', refunded_amount: 100 })
+    expect(paidBack().map((row) => row.transaction_no)).toEqual(
+      ['', '_2', '_3', '_4', '_5'].map((ordinal) => `RFN1${ordinal}`),
+    )
+    expect(column(`SELECT points FROM member_transactions WHERE type = 'points_deduct'`)).toEqual([
+      -31, -32, -32,
+    ])
+    expect(member()).toMatchObject({ balance: 200, points: 500, total_consume: 999.9 })
+    expect(stock()).toEqual([10, 2.2])
+  })
+
+  test('gives gift money back first, and heeds no rows of another store', async () => {
+    store.sell(withAll)
+    store.db.exec(`
+      INSERT INTO member_transactions (member_id, type, gift_amount, order_id) VALUES (8, 'consume', -40, 1);
+      INSERT INTO member_coupons (id, member_id, coupon_id, status, order_id) VALUES (92, 8, 61, 1, 1)`)
+    await refund(20)
+    await refund(30)
+    expect(member()).toMatchObject({ balance: 165, balance_gift: 30, points: 35 })
+    expect(column('SELECT status FROM member_coupons')).toEqual([1, 1])
+
+    await refund(35)
+    expect(
+      store.rows(`SELECT * FROM member_transactions WHERE type = 'order_refund'`),
+    ).toMatchObject([
+      { amount: 0, gift_amount: 20, balance: 135, order_id: 1, remark: '订单N1退款' },
+      { amount: 20, gift_amount: 10, balance: 165 },
+      { amount: 35, gift_amount: 0, balance: 200 },
+    ])
+    expect(member()).toMatchObject({ balance_principal: 170, balance_gift: 30, points: 500 })
+    expect(store.rows('SELECT * FROM member_coupons')).toMatchObject([
+      { status: 0, used_at: null, order_id: null },
+      { status: 1 },
+    ])
+  })
+
+  test.each([
+    { applied: 50, refunds: [100], ofDeposit: 50 },
+    { applied: 50, refunds: [30, 70], ofDeposit: 50 },
+    { applied: 50, refunds: [80, 20], ofDeposit: 20 },
+    { applied: 100, refunds: [100], ofDeposit: 100 },
+  ])(
+    'pays a deposit of $applied out once, in $refunds',
+    async ({ applied, refunds, ofDeposit }) => {
+      store.sell(withDeposit(applied, 'wechat'))
+      for (const yuan of refunds) {
+        expect(column('SELECT deposit_paid FROM table_reservations')).toEqual([2])
+        await refund(yuan)
+      }
+      expect(column('SELECT deposit_paid FROM table_reservations')).toEqual([3])
+      expect(paidBack().at(-1)).toMatchObject({ transaction_no: 'DEPREF5', pay_method: 'wechat' })
+      const { stats } = await readShiftFigures(store.query, '2026-03-01 00:00:00', '2026-03-02')
+      expect(stats).toMatchObject({
+        refundAmount: 100,
+        refundCash: 100 - ofDeposit,
+        depositRefunded: ofDeposit,
+      })
+      expect(await netTurnover()).toBe(0)
+    },
+  )
+
+  test('puts no deposit into the balance', async () => {
+    store.sell({ ...withMember(100), ...withDeposit(50), paymentMethod: 'balance' })
+    const before = member()
+    await refund(100)
+    expect(before).toMatchObject({ balance: 150, points: 600 })
+    expect(member()).toMatchObject({ balance: 200, points: 500, total_consume: 999.9 })
+  })
+})
+
+const fee = (fee_config_id: number, fee_type: string, config_amount: number, amount: number) =>
+  ({ fee_config_id, fee_name: fee_type, fee_type, config_amount, amount }) as FeeRecord
+const fees = [fee(1, 'percentage', 10, 10), fee(2, 'per_guest', 2, 6)]
+
+describe('the refund of dishes', () => {
+  test.each<[string, Partial<Sale>, Record<string, number>, object]>([
+    ['a plain order', {}, { 牛肉面: 1 }, { original_amount: 80, final_amount: 80 }],
+    ['a weighed line', {}, { 清蒸鱼: 0.333 }, { final_amount: 89.34 }],
+    [
+      'a line with its own discount',
+      {
+        cartItems: [noodles({ discount_rate: 8.8 }), fish()],
+        originalAmount: 92.8,
+        finalAmount: 92.8,
+      },
+      { 牛肉面: 1 },
+      { final_amount: 75.2 },
+    ],
+    [
+      'an order discount that leaves a combo out',
+      {
+        cartItems: [noodles(), fish({ combo_id: 1, combo_allow_marketing: 0 })],
+        ...{ discountRate: 9, discountAmount: 6, finalAmount: 94 },
+      },
+      { 牛肉面: 1 },
+      { discount_amount: 4, final_amount: 76 },
+    ],
+    [
+      'a promotion, a wiped rest and a room',
+      { wipeZero: 0.5, serviceFee: 30, finalAmount: 119.5 },
+      { 清蒸鱼: 1.25 },
+      { final_amount: 83.5 },
+    ],
+    [
+      'fees at the rates of its day',
+      { additionalFees: fees, guestCount: 3, finalAmount: 116 },
+      { 牛肉面: 1 },
+      { final_amount: 94 },
+    ],
+    [
+      'a free order with fees',
+      { additionalFees: fees, guestCount: 3, finalAmount: 0, paymentMethod: 'free' },
+      { 牛肉面: 1 },
+      { final_amount: 0, status: 'completed' },
+    ],
+  ])('prices %s anew, and the turnover falls once', async (_, sale, quantities, amounts) => {
+    store.sell(sale)
+    store.db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to, enabled)
+                   VALUES ('新增', 'fixed', 9, 'all', 1)`)
+    const before = await store.order()
+    await returnDishes(quantities)
+    const after = await store.order()
+    expect(after).toMatchObject({ ...amounts, refunded_amount: 0 })
+    const paid = paidBack().reduce((sum, row) => sum + toFen(row.refund_amount as number), 0)
+    expect(paid).toBe(toFen(before.final_amount) - toFen(after.final_amount))
+    expect(await netTurnover()).toBe(after.final_amount)
+  })
+
+  test('splits the line, and keeps the rates of the fees for the next one', async () => {
+    const cartItems = [noodles({ spec_text: '大碗' }), fish()]
+    store.sell({ cartItems, additionalFees: fees, guestCount: 3, finalAmount: 116 })
+    await returnDishes({ 牛肉面: 1 })
+    expect(store.rows(`SELECT * FROM order_items WHERE dish_id = 501`)).toMatchObject([
+      { quantity: 2, subtotal: 40, is_returned: 0, stock_restored: 1 },
+      {
+        quantity: 1,
+        subtotal: 20,
+        is_returned: 1,
+        status: 2,
+        spec_name: '大碗',
+        stock_deducted: 0,
+      },
+    ])
+    expect(store.rows('SELECT * FROM order_item_refunds')).toMatchObject([
+      { quantity: 1, refund_amount: 20, is_served: 1, cost_amount: 7.5, operator: '小王' },
+    ])
+    await returnDishes({ 牛肉面: 2 })
+    expect(store.rows('SELECT * FROM order_additional_fees')).toMatchObject([
+      { amount: 4, config_amount: 10 },
+      { amount: 6, config_amount: 2 },
+    ])
+    expect(paidBack()).toMatchObject([
+      { amount: 116, refund_amount: 22, transaction_no: expect.stringMatching(/^RFDN1\w+$/) },
+      { amount: 94, refund_amount: 44 },
+    ])
+  })
+
+  test('and then of the order leaves member and stock as they were before the sale', async () => {
+    const before = member()
+    store.sell(withAll)
+    await returnDishes({ 牛肉面: 1, 清蒸鱼: 0.5 })
+    expect(await store.order()).toMatchObject({ final_amount: 54.4, points_earned: 55 })
+    expect(member()).toMatchObject({ balance: 145.6, balance_gift: 30, points: 55 })
+    expect(stock()).toEqual([8, 1.45])
+
+    await refund(4.4)
+    await refund(50)
+    expect(paidBack().slice(1)).toMatchObject([{ refund_no: 'RFN1' }, { refund_no: 'RFN1_3' }])
+    expect([member(), stock(), await netTurnover()]).toEqual([before, [10, 2.2], 0])
+  })
+
+  test('ends a paid order with its last dish: the coupon comes back, spent points do not', async () => {
+    store.sell({ ...withAll, additionalFees: fees })
+    await returnDishes({ 牛肉面: 3, 清蒸鱼: 1.25 })
+    expect(await store.order()).toMatchObject({ status: 'refunded', final_amount: 0 })
+    expect(member()).toMatchObject({ balance: 200, points: 0 })
+    expect(column('SELECT status FROM member_coupons')).toEqual([0])
+    expect(store.rows('SELECT * FROM order_additional_fees')).toEqual([])
+  })
+
+  test('moves no money, stock or fees of an open order, and cancels an empty one', async () => {
+    store.sell({ ...withMember(116), additionalFees: fees, guestCount: 3, finalAmount: 116 })
+    store.db.exec(`UPDATE orders SET status = 'confirmed'`)
+    const untouched = () => ({
+      ...store.readBooks(),
+      orders: 0,
+      order_items: 0,
+      order_item_refunds: 0,
+    })
+    const before = untouched()
+    await returnDishes({ 牛肉面: 3 })
+    expect(await store.order()).toMatchObject({ final_amount: 50, updated_at: by.created_at })
+    await returnDishes({ 清蒸鱼: 1.25 })
+    expect(await store.order()).toMatchObject({ status: 'cancelled', final_amount: 0 })
+    expect(untouched()).toEqual(before)
+  })
+})
+
+describe('a lost race writes nothing', () => {
+  const orderChanged = '订单状态已变化，无法退菜'
+
+  test.each([
+    ['another refund', () => refund(10)],
+    ['a returned dish', () => returnDishes({ 牛肉面: 1 })],
+  ])('a refund after %s', async (_, other) => {
+    store.sell(withAll)
+    const write = await readyRefund(85)
+    await other()
+    const before = store.readBooks()
+    expect(write).toThrow('订单状态或已退金额已变化')
+    expect(store.readBooks()).toEqual(before)
+  })
+
+  test.each<[string, number, () => unknown, string]>([
+    ['the same line', 3, () => returnDishes({ 牛肉面: 3 }), '「牛肉面」已被退菜，请刷新后重试'],
+    ['a part of it', 1, () => returnDishes({ 牛肉面: 1 }), '「牛肉面」数量已变化'],
+    ['another dish', 1, () => returnDishes({ 清蒸鱼: 1 }), orderChanged],
+    ['a refund', 1, () => refund(10), orderChanged],
+  ])('a dish after %s', async (_, quantity, other, message) => {
+    store.sell(withAll)
+    const chosen = await store.choose({ 牛肉面: quantity })
+    await other()
+    const before = store.readBooks()
+    await expect(returnChosen(chosen)).rejects.toThrow(message)
+    expect(store.readBooks()).toEqual(before)
+  })
+
+  test('a dish of an open order that was paid meanwhile', async () => {
+    store.sell()
+    const chosen = await store.choose({ 牛肉面: 1 })
+    chosen.order.status = 'confirmed'
+    await expect(returnChosen(chosen)).rejects.toThrow(orderChanged)
+  })
+})

@@ -1,0 +1,152 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { toFen } from '@/common/money'
+import { openPageBridge } from '@/testing/pageBridge'
+import { openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
+import { submitOrderDishRefund, submitOrderRefund } from './refundActions'
+
+const told = vi.hoisted((): string[] => [])
+vi.mock('element-plus', () => {
+  const as = (tone: string) => (text: string | { message: string }) =>
+    told.push(`${tone} ${typeof text === 'string' ? text : text.message}`)
+  return {
+    ElMessage: { success: as('success'), warning: as('warning'), error: as('error') },
+    ElMessageBox: { confirm: async () => {} },
+  }
+})
+
+let store: ReturnType<typeof openRefundStore>
+const payment = { refund: vi.fn(), queryRefund: vi.fn() }
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  store = openRefundStore(openPageBridge())
+  Object.assign(window.mensaro, { payment })
+  payment.refund.mockReset().mockResolvedValue({ success: true, status: 'success' })
+  payment.queryRefund.mockReset()
+  told.length = 0
+})
+afterEach(() => void vi.useRealTimers())
+
+const online = {
+  paymentMethod: 'wechat',
+  onlinePayment: { outTradeNo: 'T9', platformOrderNo: 'P9' },
+}
+
+const submit = async (yuan: number, paidByHand = false) =>
+  submitOrderRefund(await store.order(), { fen: toFen(yuan), reason: '', paidByHand })
+
+const booked = () =>
+  store
+    .rows(`SELECT * FROM payment_transactions WHERE trade_type LIKE '%refund' ORDER BY id`)
+    .map((row) => `${row.refund_no} ${row.refund_amount} ${row.status}`)
+
+const refused = (error: string, code?: string) => ({ success: false, error, code })
+const offline = refused('在线支付网关未启用', 'OFFLINE')
+const made = (status: string, refundAmount: number) => ({ success: true, status, refundAmount })
+
+test.each([
+  [made('success', 30), null, 'booked', 'success 退款成功，¥30.00 将原路返回', 'RFN1 30 success'],
+  [made('success', 12.5), null, 'booked', 'success 退款成功，¥12.50', 'RFN1 12.5 success'],
+  [offline, made('processing', 40), 'booked', 'success 退款成功，¥40.00', 'RFN1 40 processing'],
+  [offline, refused('退款单不存在'), 'manual', 'warning 支付网关不可用', ''],
+  [offline, offline, 'refused', 'error 退款状态无法确认', ''],
+  [offline, made('failed', 30), 'refused', 'error 退款状态无法确认', ''],
+  [refused('签名验证失败'), null, 'manual', 'warning 支付网关配置异常', ''],
+  [refused('商户余额不足'), null, 'refused', 'error 在线退款失败：商户余额不足', ''],
+])('the relay answers %j, and on asking again %j', async (answer, found, outcome, message, row) => {
+  store.sell(online)
+  payment.refund.mockResolvedValue(answer)
+  payment.queryRefund.mockResolvedValue(found)
+  expect(await submit(30)).toBe(outcome)
+  expect(told.at(-1)).toContain(message)
+  expect(booked().join()).toBe(row)
+})
+
+test('the relay is asked only for what it was paid, under the number that it knows', async () => {
+  store.sell({ ...online, ...withDeposit(30) })
+  payment.refund.mockResolvedValueOnce(made('success', 20))
+  await submit(100)
+  expect(booked()).toEqual(['RFN1 20 success'])
+  await submit(80)
+  expect(payment.refund.mock.calls.flat()).toMatchObject([
+    { orderNo: 'T9', totalAmount: 70, refundAmount: 70, refundNo: 'RFN1' },
+    { orderNo: 'T9', totalAmount: 70, refundAmount: 50, refundNo: 'RFN1_2' },
+  ])
+  expect(booked().slice(1)).toEqual(['RFN1_2 80 success', 'DEPREF5 30 success'])
+  expect(told.at(-1)).toMatch(/¥50\.00 将原路返回，押金 ¥30\.00 .*现金/)
+})
+
+test('the relay hears nothing of a deposit alone, an old order, or after a failed read', async () => {
+  store.sell({ ...online, ...withDeposit(100) })
+  const old = await store.order()
+  await submit(100)
+  expect(booked()).toEqual(['RFN1 100 success', 'DEPREF5 100 success'])
+
+  const request = { fen: 1000, reason: '', paidByHand: false }
+  expect(await submitOrderRefund(old, request)).toBe('refused')
+  expect(told.at(-1)).toContain('订单状态或已退金额已变化')
+
+  store.db.exec(`UPDATE orders SET status = 'completed', refunded_amount = 0;
+                 ALTER TABLE order_items RENAME TO hidden`)
+  expect(await submitOrderRefund(old, request)).toBe('refused')
+  expect(told.at(-1)).toContain('error 退款操作失败：')
+  expect(payment.refund).not.toHaveBeenCalled()
+})
+
+test('a refund that was paid but not booked is asked for under the same number again', async () => {
+  store.sell(online)
+  await submit(10)
+  store.db.exec('PRAGMA query_only = ON')
+  expect(await submit(30)).toBe('refused')
+  expect(told.at(-1)).toContain('error 退款落库失败：')
+  store.db.exec('PRAGMA query_only = OFF')
+  await submit(30)
+  expect(payment.refund.mock.calls.map(([{ refundNo }]) => refundNo)).toEqual([
+    'RFN1',
+    'RFN1_2',
+    'RFN1_2',
+  ])
+})
+
+test.each([
+  ['success', 3, 0],
+  ['failed', 3, 1],
+  ['processing', 30, 0],
+])('a refund in process that ends as %s is asked after %i times', async (status, times, errors) => {
+  store.sell(online)
+  payment.refund.mockResolvedValue(made('processing', 30))
+  payment.queryRefund
+    .mockRejectedValueOnce(new Error('断线'))
+    .mockResolvedValueOnce(offline)
+    .mockResolvedValue(made(status, 30))
+  await submit(30)
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(payment.queryRefund).toHaveBeenCalledTimes(times)
+  expect(booked()).toEqual([`RFN1 30 ${status}`])
+  expect(told.filter((text) => text.includes('退款 RFN1 渠道处理失败'))).toHaveLength(errors)
+})
+
+test.each([
+  ['deactivated', 'UPDATE members SET status = 0'],
+  ['gone', 'PRAGMA foreign_keys = OFF; DELETE FROM members'],
+])('what a %s member and a deleted dish cannot take back is left to the staff', async (_, sql) => {
+  const pointsDeduction = { amount: 5, points: 500 }
+  store.sell({ ...withMember(95), paymentMethod: 'balance', pointsDeduction, finalAmount: 95 })
+  store.db.exec(`${sql}; DELETE FROM dishes WHERE id = 501`)
+  expect(await submitOrderDishRefund(await store.choose({ 牛肉面: 1 }), () => {})).toBe(true)
+  expect(await submit(76)).toBe('booked')
+  expect(told).toEqual([
+    'success 退菜成功',
+    'warning 会员档案已不存在，余额退款 ¥19.00 未能回补，请人工处理',
+    'warning 菜品「牛肉面」已不存在，库存未回填',
+    'warning 退款已记录，但会员档案已不存在，¥76.00 未能退回余额，请人工处理',
+    'warning 菜品「牛肉面」已不存在，库存未回填',
+  ])
+  expect(store.rows(`SELECT 1 FROM member_transactions WHERE type = 'order_refund'`)).toEqual([])
+  expect(store.rows('SELECT stock FROM dishes')).toEqual([{ stock: 2.2 }])
+  expect(store.rows('SELECT details FROM operation_logs')).toEqual([
+    { details: '订单 N1 退菜：牛肉面×1，退款 ¥19.00' },
+    { details: '订单 N1 退款 ¥76（会员余额）' },
+  ])
+})

@@ -1,0 +1,155 @@
+import { ElMessage } from 'element-plus'
+import { messageOf } from '@/common/error'
+import { toYuan } from '@/common/money'
+import { fail, refuse, succeed } from '@/ui/core/actions'
+import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
+import { addLog } from '@/ui/core/staff/operationLog'
+import { canReverseCheckout } from '@/ui/core/staff/permissions'
+import { signature } from '@/ui/core/staff/signature'
+import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
+import { formatPayMethod } from '@/ui/lib/payMethods'
+import { planDishRefund, type DishRefund } from '@/ui/lib/refunds/dishRefund'
+import { lacksAccount } from '@/ui/lib/refunds/member'
+import {
+  buildRefundStatements,
+  completes,
+  payoutAsNamed,
+  planPayout,
+  prepareRefund,
+  readAppliedDeposit,
+  reasonSuffix,
+  totalFen,
+  type AppliedDeposit,
+  type OrderRefund,
+  type PreparedRefund,
+} from '@/ui/lib/refunds/orderRefund'
+import { isPaidOnline } from '@/ui/lib/refunds/refundRows'
+import { valueFen } from '@/ui/lib/tables/tableOrders'
+import { depositAdvice, fenText } from './labels'
+import { pollRefundStatus, refundThroughRelay } from './relayRefund'
+
+const module = '订单管理'
+
+/** For what somebody still has to put right by hand: it stays until it is closed. */
+const leaveToStaff = (message: string) =>
+  ElMessage.warning({ message, duration: 0, showClose: true })
+
+function warnOfGoneDishes(names: string[]) {
+  if (names.length) leaveToStaff(`菜品「${names.join('」「')}」已不存在，库存未回填`)
+}
+
+export interface RefundSubject {
+  order: StoredOrder
+  deposit?: AppliedDeposit
+}
+
+/** The order as it is stored now; `reload` is called where the list turns out to be old. */
+export async function readRefundSubject(
+  orderNo: string,
+  reload: () => unknown,
+): Promise<RefundSubject | false> {
+  if (!canReverseCheckout()) return fail('', '您没有反结账权限，请联系店长或老板')
+  try {
+    const order = await readOrderRow(dbQuery, orderNo)
+    if (order && order.status !== 'refunded') {
+      return { order, deposit: await readAppliedDeposit(dbQuery, order) }
+    }
+    reload()
+    return order ? refuse('该订单已退款') : fail('', '订单不存在或已被删除')
+  } catch (error) {
+    return fail('读取订单失败：', messageOf(error))
+  }
+}
+
+function paidBackText(order: StoredOrder, amount: string): string | undefined {
+  if (isPaidOnline(order)) return `${amount} 将原路返回`
+  return {
+    cash: `请确保已退还现金 ${amount}`,
+    card: `请确保已通过POS机完成 ${amount} 的退款操作`,
+    balance: `${amount} 已退回会员账户`,
+  }[order.pay_method ?? '']
+}
+
+function tellRefund({ order, deposit, account, restock }: PreparedRefund, refund: OrderRefund) {
+  const { paidFen, depositFen, reason } = refund
+  const method = formatPayMethod(order.pay_method)
+  void addLog({
+    module,
+    action: '反结账',
+    content: `订单 ${order.order_no} 退款 ¥${toYuan(totalFen(refund))}（${method}）${reasonSuffix(reason)}`,
+  })
+  const ofDeposit = deposit && depositFen > 0 && depositAdvice(deposit, depositFen)
+  const sentence = (...parts: unknown[]) => [...parts, ofDeposit].filter(Boolean).join('，')
+  const amount = fenText(paidFen)
+  if (paidFen > 0 && lacksAccount(order, account)) {
+    leaveToStaff(sentence(`退款已记录，但会员档案已不存在，${amount} 未能退回余额，请人工处理`))
+  } else {
+    succeed(sentence('退款成功', paidFen > 0 && paidBackText(order, amount)))
+  }
+  if (completes(order, refund)) warnOfGoneDishes(restock.goneDishes)
+}
+
+interface RefundRequest {
+  fen: number
+  reason: string
+  /** Somebody has paid an online order back on the platform. */
+  paidByHand: boolean
+}
+
+/** The relay pays first and the books follow; "manual" asks for the refund on the platform. */
+export async function submitOrderRefund(
+  order: StoredOrder,
+  { fen, reason, paidByHand }: RefundRequest,
+): Promise<'booked' | 'manual' | 'refused'> {
+  try {
+    const prepared = await prepareRefund(dbQuery, order)
+    let refund = { ...planPayout(order, fen, prepared.deposit), reason, status: 'success' }
+    if (isPaidOnline(order) && !paidByHand && refund.paidFen > 0) {
+      const outcome = await refundThroughRelay(prepared, refund.paidFen, reason)
+      if (typeof outcome === 'string') return outcome
+      refund = { ...payoutAsNamed(refund, outcome.paidFen), reason, status: outcome.status }
+    }
+
+    const reply = await dbTransaction(buildRefundStatements(prepared, refund, signature()))
+    if (!reply.success) {
+      fail('退款落库失败：', reply.error)
+      return 'refused'
+    }
+    tellRefund(prepared, refund)
+    if (refund.status === 'processing') void pollRefundStatus(prepared.refundNo)
+    return 'booked'
+  } catch (error) {
+    fail('退款操作失败：', messageOf(error))
+    return 'refused'
+  }
+}
+
+/** `reload` also follows a refused write, which often means that the lines on screen are old. */
+export async function submitOrderDishRefund(
+  dishRefund: DishRefund,
+  reload: () => unknown,
+): Promise<boolean> {
+  const { order, parts } = dishRefund
+  const question = `确定要退 ${parts.length} 个菜品吗？
+菜品金额：${fenText(valueFen(parts))}（实退按折扣后应收差额计算）`
+  if (!(await confirmAction(question, { title: '确认退菜', confirm: '确认' }))) return false
+  try {
+    const plan = await planDishRefund(dbQuery, dishRefund, signature())
+    const reply = await dbTransaction(plan.statements)
+    reload()
+    if (!reply.success) return fail('退菜失败：', reply.error)
+
+    const amount = fenText(plan.refundFen)
+    const names = parts.map(
+      ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),
+    )
+    const content = `订单 ${order.order_no} 退菜：${names.join('、')}，退款 ${amount}`
+    succeed('退菜成功', { module, action: '退菜', content })
+    if (plan.isUnpaid) leaveToStaff(`会员档案已不存在，余额退款 ${amount} 未能回补，请人工处理`)
+    warnOfGoneDishes(plan.goneDishes)
+    return true
+  } catch (error) {
+    return fail('退菜操作失败：', messageOf(error))
+  }
+}
