@@ -1,4 +1,4 @@
-import type { DisplayConfig } from '@/host/services/customerDisplay/config'
+import type { DisplayConfig } from '@/common/displayConfig'
 import type { Screen } from '@/host/services/customerDisplay/screens'
 
 export interface LogLine {

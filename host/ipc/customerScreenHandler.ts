@@ -1,8 +1,8 @@
+import type { DisplayConfig } from '@/common/displayConfig'
 import {
   loadConfigFromDatabase,
   saveAsSwitchedOff,
   saveConfigToDatabase,
-  type DisplayConfig,
 } from '@/host/services/customerDisplay/config'
 import type {
   ShownCall,

@@ -1,6 +1,6 @@
+import { defaultDisplayConfig, type DisplayConfig } from '@/common/displayConfig'
 import { messageOf } from '@/common/error'
 import { giveBridge, sendTo } from '@/host/bridge/server'
-import { defaultConfig, type DisplayConfig } from '@/host/services/customerDisplay/config'
 import * as screens from '@/host/services/customerDisplay/screens'
 import { createLogger } from '@/host/utils/log'
 import { pagesOrigin } from '@/shell/pages'
@@ -33,7 +33,7 @@ const placeOf = ({ id, bounds }: Display) => ({ id, bounds })
 class CustomerScreenManager {
   private customerWindow?: AppWindow
   private currentDisplay?: Display
-  private config = defaultConfig
+  private config = defaultDisplayConfig
   private currentMode: 'idle' | 'order' | 'payment' | 'call-number' = 'idle'
   private idleTimer?: NodeJS.Timeout
   private completeTimer?: NodeJS.Timeout
@@ -150,7 +150,9 @@ class CustomerScreenManager {
   showIdle(): void {
     this.currentMode = 'idle'
     // A timer calls this too, and must not fail over a configuration without its content.
-    this.sendToScreen(screens.idleScreen(this.config.idleContent ?? defaultConfig.idleContent))
+    this.sendToScreen(
+      screens.idleScreen(this.config.idleContent ?? defaultDisplayConfig.idleContent),
+    )
   }
 
   showOrder(order: screens.ShownOrder): void {

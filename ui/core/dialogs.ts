@@ -42,8 +42,13 @@ export async function confirmAction(
 }
 
 /** Tells something that has to be read, as plain text of several lines. */
-export async function showNotice(message: string, title: string, confirm: string): Promise<void> {
-  const options = { type: 'warning', confirmButtonText: confirm } as const
+export async function showNotice(
+  message: string,
+  title: string,
+  confirm: string,
+  type: QuestionOptions['type'] = 'warning',
+): Promise<void> {
+  const options = { type, confirmButtonText: confirm }
   await ElMessageBox.alert(message, title, options).catch(() => {})
 }
 

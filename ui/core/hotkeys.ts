@@ -1,22 +1,18 @@
-import {
-  defaultHotkeys,
-  findHotkey,
-  parseHotkeys,
-  type HotkeyEntry,
-} from '@/ui/lib/settings/hotkeys'
+import { pick, readSettings } from '@/ui/lib/settings/fields'
+import { defaultHotkeys, findHotkey, type HotkeyEntry } from '@/ui/lib/settings/hotkeys'
+import { cashierKeys } from '@/ui/lib/settings/keys'
 import { dbQuery } from './database'
 
 let enabled = true
 let hotkeys: HotkeyEntry[] | null = null
 
 export async function loadHotkeyConfig(): Promise<HotkeyEntry[] | null> {
-  const reply = await dbQuery<{ key: string; value: string | null }>(
-    "SELECT key, value FROM settings WHERE key IN ('enable_hotkey', 'hotkey_config')",
-  )
-  if (reply.success) {
-    const values = new Map(reply.data.map(({ key, value }) => [key, value]))
-    enabled = values.get('enable_hotkey') !== 'false'
-    hotkeys = parseHotkeys(values.get('hotkey_config'))
+  try {
+    const stored = await readSettings(dbQuery, pick(cashierKeys, 'enable_hotkey', 'hotkey_config'))
+    enabled = stored.enable_hotkey
+    hotkeys = stored.hotkey_config
+  } catch (error) {
+    console.error('加载快捷键配置失败:', error)
   }
   return hotkeys
 }

@@ -12,6 +12,7 @@ import { acceptChineseStops } from './numberFields'
 import { refreshDeviceNo } from './orderNo'
 import { createAppRouter } from './router'
 import './theme.css'
+import { applyStoredUiScale } from './uiScale'
 
 const log = createLogger('App')
 
@@ -33,6 +34,7 @@ try {
   focusMarkedFields()
   stopAccidents()
   acceptChineseStops()
+  void applyStoredUiScale()
   // The router asks at once who is signed in.
   app.use(createPinia())
   app.use(createAppRouter())

@@ -1,38 +1,10 @@
+import {
+  defaultDisplayConfig as defaults,
+  type DisplayConfig,
+  type IdleContent,
+} from '@/common/displayConfig'
 import { parseJson } from '@/common/json'
 import { getDb } from '@/host/db'
-
-export interface IdleContent {
-  type: 'text' | 'image' | 'video'
-  text?: string
-  imagePath?: string
-  videoPath?: string
-}
-
-export interface DisplayConfig {
-  enabled: boolean
-  /** -1 lets the till choose. */
-  displayIndex: number
-  /** Seconds after the last order screen; 0 is never. */
-  idleTimeout: number
-  showPromotions: boolean
-  showDishImages: boolean
-  fontSize: string
-  themeColor: string
-  backgroundColor: string
-  idleContent: IdleContent
-}
-
-export const defaultConfig: DisplayConfig = {
-  enabled: false,
-  displayIndex: -1,
-  idleTimeout: 30,
-  showPromotions: true,
-  showDishImages: true,
-  fontSize: 'medium',
-  themeColor: '#ff6b00',
-  backgroundColor: '#000000',
-  idleContent: { type: 'text', text: '欢迎光临', imagePath: '', videoPath: '' },
-}
 
 const PREFIX = 'customer_screen_'
 const welcome: IdleContent = { type: 'text', text: '欢迎光临' }
@@ -60,13 +32,13 @@ export function loadConfigFromDatabase(): Partial<DisplayConfig> {
     )
     return {
       enabled: ['1', 'true'].includes(stored.enabled),
-      displayIndex: integer(stored.display_index, defaultConfig.displayIndex),
-      idleTimeout: integer(stored.idle_timeout, defaultConfig.idleTimeout),
+      displayIndex: integer(stored.display_index, defaults.displayIndex),
+      idleTimeout: integer(stored.idle_timeout, defaults.idleTimeout),
       showPromotions: !['0', 'false'].includes(stored.show_promotions),
       showDishImages: !['0', 'false'].includes(stored.show_dish_images),
-      fontSize: stored.font_size || defaultConfig.fontSize,
-      themeColor: stored.theme_color || defaultConfig.themeColor,
-      backgroundColor: stored.background_color || defaultConfig.backgroundColor,
+      fontSize: stored.font_size || defaults.fontSize,
+      themeColor: stored.theme_color || defaults.themeColor,
+      backgroundColor: stored.background_color || defaults.backgroundColor,
       idleContent: idleContentOf(stored.idle_content),
     }
   } catch (error) {
@@ -79,13 +51,13 @@ export function saveConfigToDatabase(config: Partial<DisplayConfig>): boolean {
   try {
     const values = {
       enabled: config.enabled ? 1 : 0,
-      display_index: integer(config.displayIndex, defaultConfig.displayIndex),
-      idle_timeout: integer(config.idleTimeout, defaultConfig.idleTimeout),
+      display_index: integer(config.displayIndex, defaults.displayIndex),
+      idle_timeout: integer(config.idleTimeout, defaults.idleTimeout),
       show_promotions: config.showPromotions ? 1 : 0,
       show_dish_images: config.showDishImages ? 1 : 0,
-      font_size: config.fontSize || defaultConfig.fontSize,
-      theme_color: config.themeColor || defaultConfig.themeColor,
-      background_color: config.backgroundColor || defaultConfig.backgroundColor,
+      font_size: config.fontSize || defaults.fontSize,
+      theme_color: config.themeColor || defaults.themeColor,
+      background_color: config.backgroundColor || defaults.backgroundColor,
       idle_content: JSON.stringify(config.idleContent || welcome),
     }
     const write = getDb().prepare(

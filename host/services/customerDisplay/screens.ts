@@ -1,8 +1,8 @@
 import { isAbsolute } from 'node:path'
+import type { IdleContent } from '@/common/displayConfig'
 import type { Id } from '@/common/id'
 import { getAbsolutePath } from '@/host/services/images/imageManager'
 import { mediaAddress } from '@/shell/media'
-import type { IdleContent } from './config'
 
 /** The address under which the page loads a picture or video; empty when there is none. */
 export function resolveMediaUrl(reference: unknown): string {

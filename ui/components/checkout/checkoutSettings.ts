@@ -1,30 +1,29 @@
 import { dbQuery } from '@/ui/core/database'
+import type { PaymentChannel } from '@/ui/core/paymentGateway'
+import { pick, readSettings, valuesOf, type Values } from '@/ui/lib/settings/fields'
+import { cashierKeys, memberKeys, systemKeys, upgradeRules } from '@/ui/lib/settings/keys'
 
-const defaults = {
-  enable_stock: 'true',
-  auto_reduce_stock: 'false',
-  stock_shortage_action: 'allow',
-  enable_points: 'true',
-  points_ratio: '',
-  enable_auto_upgrade: 'false',
-  member_upgrade_rules: '[]',
-  wechat_qrcode: '',
-  alipay_qrcode: '',
-  auto_print_label: 'false',
+const keys = {
+  ...pick(systemKeys, 'enable_stock', 'auto_reduce_stock', 'stock_shortage_action'),
+  ...pick(memberKeys, 'enable_points', 'points_ratio', 'enable_auto_upgrade'),
+  ...pick(cashierKeys, 'auto_print_label'),
+  // The rules that the settings page proposes move nobody before they are saved.
+  member_upgrade_rules: upgradeRules([]),
 }
 
-export type CheckoutSettings = typeof defaults
+export type CheckoutSettings = Values<typeof keys>
 
 export async function loadCheckoutSettings(): Promise<CheckoutSettings> {
-  const keys = Object.keys(defaults)
-  const reply = await dbQuery<{ key: string; value: string | null }>(
-    `SELECT key, value FROM settings WHERE key IN (${keys.map(() => '?').join(', ')})`,
-    keys,
-  )
-  if (!reply.success) {
-    console.error('加载系统设置失败:', reply.error)
-    return defaults
+  try {
+    return await readSettings(dbQuery, keys)
+  } catch (error) {
+    console.error('加载系统设置失败:', error)
+    return valuesOf(keys)
   }
-  const stored = reply.data.filter(({ value }) => value !== null)
-  return { ...defaults, ...Object.fromEntries(stored.map(({ key, value }) => [key, value])) }
+}
+
+/** A picture of megabytes, for which only a sale in its channel should wait. */
+export async function loadStoreQrCode(channel: PaymentChannel): Promise<string> {
+  const key = `${channel}_qrcode` as const
+  return (await readSettings(dbQuery, pick(cashierKeys, key)))[key]
 }

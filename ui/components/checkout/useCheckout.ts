@@ -22,7 +22,7 @@ import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/me
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
-import { loadCheckoutSettings } from './checkoutSettings'
+import { loadCheckoutSettings, type CheckoutSettings } from './checkoutSettings'
 import type { CheckoutRequest } from './request'
 
 export type PayMethod = 'cash' | 'wechat' | 'alipay' | 'card' | 'balance'
@@ -48,7 +48,7 @@ const tooMuchCash = 1_000_000
  * inputs, its running flag and a payment already made online.
  */
 export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) => void) {
-  const settings = ref<Awaited<ReturnType<typeof loadCheckoutSettings>>>()
+  const settings = ref<CheckoutSettings>()
   const deposit = ref<Deposit | null>(null)
   const payMethod = ref<PayMethod>(
     request.memberInfo && request.finalAmount > 0 ? 'balance' : 'cash',
@@ -153,15 +153,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       return { id: memberInfo.id, missing: true, earnedPoints: 0, newLevel: null }
     }
     const { enable_points, points_ratio, enable_auto_upgrade } = settings.value
-    const ratio = Number.parseFloat(points_ratio) || 1
-    const earns = enable_points === 'true' || enable_points === '1'
-    const levels =
-      enable_auto_upgrade === 'true'
-        ? await dbQuery<MemberLevel>('SELECT id, name, upgrade_amount FROM member_levels')
-        : null
+    const levels = enable_auto_upgrade
+      ? await dbQuery<MemberLevel>('SELECT id, name, upgrade_amount FROM member_levels')
+      : null
     return {
       id: memberInfo.id,
-      earnedPoints: earns ? Math.floor(roundTo(finalAmount * ratio, 6)) : 0,
+      earnedPoints: enable_points ? Math.floor(roundTo(finalAmount * points_ratio, 6)) : 0,
       newLevel: resolveMemberLevelUpgrade(
         settings.value,
         roundTo(Number(reply.data.total_consume ?? 0) + finalAmount),
@@ -173,7 +170,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
 
   async function readStockDeductions(): Promise<Sale['stockDeductions']> {
     const { enable_stock, auto_reduce_stock } = settings.value!
-    if (enable_stock === 'false' || auto_reduce_stock !== 'true') return []
+    if (!enable_stock || !auto_reduce_stock) return []
     const ids = [...new Set(request.cartItems.map(({ id }) => id))]
     const reply = await dbQuery<{ id: Id }>(
       `SELECT id FROM dishes WHERE stock_enabled = 1 AND id IN (${ids.map(() => '?').join(', ')})`,
@@ -274,7 +271,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       window.mensaro.table.notifyChanged()
       void autoPrintKitchenOrder(orderNo)
       onDone(orderNo)
-      void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label === 'true' })
+      void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label })
     } catch (error) {
       // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
       if (messageOf(error) === orderNoTaken) newOrderNo = generateOrderNo()
@@ -298,7 +295,6 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
 
   return {
     ready,
-    settings,
     payMethod,
     remark,
     submitting,

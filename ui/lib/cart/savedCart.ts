@@ -1,6 +1,9 @@
 import { emptyCart, type CartState } from './cart'
 import { memberRate } from './cartOperations'
 
+/** Its place in the local storage. */
+export const savedCartKey = 'cashier_cache'
+
 const savedFields = [
   'cartItems',
   'currentTable',

@@ -3,6 +3,8 @@ import type { QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
 import type { LevelIds, LevelLimited } from '@/ui/lib/members/levels'
 import { readRows } from '@/ui/lib/read'
+import { pick, readSettings } from '@/ui/lib/settings/fields'
+import { memberKeys } from '@/ui/lib/settings/keys'
 
 /** An issued coupon with its face. */
 export interface MemberCoupon {
@@ -197,13 +199,7 @@ export const loadMemberCoupons = (
   )
 
 export async function loadPointsDeductionConfig(query: QueryRows): Promise<PointsDeductionConfig> {
-  const rows = await readRows<{ key: string; value: string | null }>(
-    query,
-    "SELECT key, value FROM settings WHERE key IN ('enable_points', 'points_deduction_ratio')",
-  )
-  const settings = new Map(rows.map((row) => [row.key, row.value ?? '']))
-  return {
-    enabled: ['true', '1'].includes(settings.get('enable_points') ?? ''),
-    ratio: Number(settings.get('points_deduction_ratio')) || 100,
-  }
+  const keys = pick(memberKeys, 'enable_points', 'points_deduction_ratio')
+  const stored = await readSettings(query, keys)
+  return { enabled: stored.enable_points, ratio: stored.points_deduction_ratio }
 }

@@ -1,4 +1,6 @@
 import { expect, it, vi } from 'vitest'
+import { valuesOf } from '@/ui/lib/settings/fields'
+import { memberKeys, upgradeRules } from '@/ui/lib/settings/keys'
 import { resolveMemberLevelUpgrade } from './memberLevel'
 
 const levels = [
@@ -11,6 +13,7 @@ const rules = JSON.stringify([
   { level_id: 3, required_amount: 5000 },
   { level_id: 99, required_amount: 100_000 },
 ])
+const keys = { ...memberKeys, member_upgrade_rules: upgradeRules([]) }
 
 it.each([
   [500, {}, null],
@@ -24,14 +27,19 @@ it.each([
   // A rule for a level that was deleted would refuse the whole sale.
   [200_000, {}, null],
 ])('a consumption of %d by a member %j gives %s', (total, member, level) => {
-  const settings = { enable_auto_upgrade: 'true', member_upgrade_rules: rules }
+  const settings = valuesOf(keys, { enable_auto_upgrade: 'true', member_upgrade_rules: rules })
   expect(resolveMemberLevelUpgrade(settings, total, member, levels)).toBe(level)
 })
 
 it('gives nothing unless switched on with readable rules', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const upgrade = (enable_auto_upgrade: string, member_upgrade_rules: string) =>
-    resolveMemberLevelUpgrade({ enable_auto_upgrade, member_upgrade_rules }, 6000, {}, levels)
+    resolveMemberLevelUpgrade(
+      valuesOf(keys, { enable_auto_upgrade, member_upgrade_rules }),
+      6000,
+      {},
+      levels,
+    )
   expect(upgrade('1', rules)).toBeNull()
   expect(upgrade('true', '[{')).toBeNull()
   expect(upgrade('true', '[null]')).toBeNull()

@@ -1,10 +1,5 @@
 import { sameId, type Id } from '@/common/id'
-import { parseJson } from '@/common/json'
-
-interface UpgradeRule {
-  level_id?: Id | null
-  required_amount: number
-}
+import type { UpgradeRule } from '@/ui/lib/settings/keys'
 
 /** A row of `member_levels`. */
 export interface MemberLevel {
@@ -13,22 +8,15 @@ export interface MemberLevel {
   upgrade_amount: number | null
 }
 
-function readRules(text: string | null | undefined): UpgradeRule[] {
-  const rules = parseJson(text || '[]')
-  if (Array.isArray(rules) && !rules.includes(null)) return rules as UpgradeRule[]
-  console.error('解析升级规则失败:', text)
-  return []
-}
-
 /** The level that a member's total consumption newly reaches, or null; levels never go down. */
 export function resolveMemberLevelUpgrade(
-  settings: { enable_auto_upgrade?: string | null; member_upgrade_rules?: string | null },
+  settings: { enable_auto_upgrade: boolean; member_upgrade_rules: UpgradeRule[] },
   totalConsume: number,
   member: { level_id?: Id | null; level?: string | null },
   levels: MemberLevel[],
 ): Id | null {
-  if (settings.enable_auto_upgrade !== 'true') return null
-  const rules = readRules(settings.member_upgrade_rules).toSorted(
+  if (!settings.enable_auto_upgrade) return null
+  const rules = settings.member_upgrade_rules.toSorted(
     (a, b) => b.required_amount - a.required_amount,
   )
   const reached = rules.find((rule) => rule.required_amount <= totalConsume)

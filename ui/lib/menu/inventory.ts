@@ -1,7 +1,9 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
-import { readRow, readRows } from '@/ui/lib/read'
+import { readRows } from '@/ui/lib/read'
+import { pick, readSettings, valuesOf } from '@/ui/lib/settings/fields'
+import { systemKeys } from '@/ui/lib/settings/keys'
 import { stockLevel, type StockLevel } from './stock'
 
 export interface InventoryRow {
@@ -27,13 +29,12 @@ export const readInventory = (query: QueryRows) =>
      ORDER BY COALESCE(d.stock_enabled, 0) DESC, COALESCE(d.stock, 0), d.id`,
   )
 
-export const DEFAULT_THRESHOLD = 10
+const thresholdKey = pick(systemKeys, 'stock_warning_threshold')
 
-export async function readStockThreshold(query: QueryRows): Promise<number> {
-  const sql = "SELECT value FROM settings WHERE key = 'stock_warning_threshold'"
-  const threshold = parseFloat((await readRow<{ value: string }>(query, sql))?.value ?? '')
-  return Number.isFinite(threshold) && threshold >= 0 ? threshold : DEFAULT_THRESHOLD
-}
+export const DEFAULT_THRESHOLD = valuesOf(thresholdKey).stock_warning_threshold
+
+export const readStockThreshold = async (query: QueryRows): Promise<number> =>
+  (await readSettings(query, thresholdKey)).stock_warning_threshold
 
 /** Undefined for a dish whose stock is not managed. */
 export const levelOf = (dish: InventoryRow, threshold: number): StockLevel | undefined =>

@@ -1,5 +1,6 @@
 import type { QueryRows } from '@/common/sql'
-import { readRows } from '@/ui/lib/read'
+import { pick, readSettings, valuesOf, type Values } from './fields'
+import { systemKeys } from './keys'
 
 export interface StockSettings {
   enabled: boolean
@@ -16,33 +17,32 @@ export interface CashierSettings {
   statusMessage: string
 }
 
-const readSettings = (settings: Map<string, string | null>): CashierSettings => {
-  const text = (key: string, otherwise: string) => settings.get(key) || otherwise
-  const threshold = Number.parseInt(text('stock_warning_threshold', ''), 10)
-  return {
-    stock: {
-      enabled: settings.get('enable_stock') !== 'false',
-      auto_reduce_stock: settings.get('auto_reduce_stock') === 'true',
-      stock_shortage_action:
-        settings.get('stock_shortage_action') === 'forbid' ? 'forbid' : 'allow',
-      stock_warning_threshold: Number.isNaN(threshold) ? 10 : threshold,
-    },
-    dishTagsEnabled: settings.get('enable_dish_tags') === 'true',
-    cashierSize: text('cashier_size', 'standard'),
-    storeStatus: text('store_status', 'open'),
-    statusMessage: text('status_message', ''),
-  }
-}
+const keys = pick(
+  systemKeys,
+  'enable_stock',
+  'auto_reduce_stock',
+  'stock_shortage_action',
+  'stock_warning_threshold',
+  'enable_dish_tags',
+  'cashier_size',
+  'store_status',
+  'status_message',
+)
 
-export const defaultCashierSettings = (): CashierSettings => readSettings(new Map())
+const cashierSettingsOf = (stored: Values<typeof keys>): CashierSettings => ({
+  stock: {
+    enabled: stored.enable_stock,
+    auto_reduce_stock: stored.auto_reduce_stock,
+    stock_shortage_action: stored.stock_shortage_action === 'forbid' ? 'forbid' : 'allow',
+    stock_warning_threshold: stored.stock_warning_threshold,
+  },
+  dishTagsEnabled: stored.enable_dish_tags,
+  cashierSize: stored.cashier_size,
+  storeStatus: stored.store_status,
+  statusMessage: stored.status_message,
+})
 
-export async function loadCashierSettings(query: QueryRows): Promise<CashierSettings> {
-  const rows = await readRows<{ key: string; value: string | null }>(
-    query,
-    `SELECT key, value FROM settings
-     WHERE key IN ('enable_stock', 'auto_reduce_stock', 'stock_shortage_action',
-       'stock_warning_threshold', 'enable_dish_tags', 'cashier_size', 'store_status',
-       'status_message')`,
-  )
-  return readSettings(new Map(rows.map((row) => [row.key, row.value])))
-}
+export const defaultCashierSettings = (): CashierSettings => cashierSettingsOf(valuesOf(keys))
+
+export const loadCashierSettings = async (query: QueryRows): Promise<CashierSettings> =>
+  cashierSettingsOf(await readSettings(query, keys))

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
-import { commonHotkeys, defaultHotkeys, findHotkey, parseHotkeys } from './hotkeys'
+import { commonHotkeys, defaultHotkeys, findHotkey } from './hotkeys'
+import { cashierKeys } from './keys'
+
+const parseHotkeys = cashierKeys.hotkey_config.read
 
 const press = (key: string, held = '', inField = false) => ({
   key,
@@ -26,8 +29,8 @@ test.each([
 test('a switched-off key does nothing, and a broken list gives the default', () => {
   const off = defaultHotkeys.map((entry) => ({ ...entry, enabled: entry.key !== 'F4' }))
   expect(findHotkey(parseHotkeys(JSON.stringify(off)), press('F4'))).toBeUndefined()
-  expect(parseHotkeys('{broken')).toBe(defaultHotkeys)
-  expect(parseHotkeys('{}')).toBe(defaultHotkeys)
+  expect(parseHotkeys('{broken')).toEqual(defaultHotkeys)
+  expect(parseHotkeys('{}')).toEqual(defaultHotkeys)
 })
 
 test('the tips list the common keys in keyboard order', () => {

@@ -47,18 +47,6 @@ export const defaultHotkeys: HotkeyEntry[] = [
   },
 ]
 
-/** Reads the stored list; a text that holds none gives the default list. */
-export function parseHotkeys(text: string | null | undefined): HotkeyEntry[] {
-  if (text == null) return defaultHotkeys
-  try {
-    const entries = JSON.parse(text)
-    if (Array.isArray(entries)) return entries
-  } catch (error) {
-    console.error('加载快捷键配置失败:', error)
-  }
-  return defaultHotkeys
-}
-
 export interface KeyPress {
   key: string
   ctrlKey: boolean

@@ -24,15 +24,13 @@ import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { resumeOrder } from '@/ui/lib/cart/orders'
 import { computeCouponBlockReasons, meetsCouponThreshold, priceCart } from '@/ui/lib/cart/pricing'
-import { packCart, unpackCart } from '@/ui/lib/cart/savedCart'
+import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { usePricingRules } from './usePricingRules'
-
-const storageKey = 'cashier_cache'
 
 /** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
 export function useCart(onEdited: () => void = () => {}) {
@@ -58,7 +56,7 @@ export function useCart(onEdited: () => void = () => {}) {
       const plain = toRaw(cart)
       recordLines(history, plain.cartItems)
       try {
-        localStorage.setItem(storageKey, packCart(plain))
+        localStorage.setItem(savedCartKey, packCart(plain))
       } catch {
         // A full storage only costs the copy.
       }
@@ -251,10 +249,10 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   async function restoreCashierCache() {
-    const text = localStorage.getItem(storageKey)
+    const text = localStorage.getItem(savedCartKey)
     if (text === null) return
     const saved = unpackCart(text)
-    if (!saved) return localStorage.removeItem(storageKey)
+    if (!saved) return localStorage.removeItem(savedCartKey)
     if (saved.isFreeOrder && !canFreeOrder()) {
       saved.isFreeOrder = false
       ElMessage.warning('您没有免单权限，已取消免单')
