@@ -1,5 +1,5 @@
 import { ElMessageBox } from 'element-plus'
-import type { VNode } from 'vue'
+import { nextTick, type VNode } from 'vue'
 
 export interface QuestionOptions {
   title?: string
@@ -63,7 +63,8 @@ export function focusMarkedFields(): void {
     if (!field) return
     event.preventDefault()
     field.focus()
-    if (field instanceof HTMLInputElement) field.select()
+    // A dialog that fills itself has yet to draw its values, and typing would append to them.
+    if (field instanceof HTMLInputElement) void nextTick(() => field.select())
   }
   document.addEventListener('focus-trap.focus-after-trapped', focusMarked, true)
 }
