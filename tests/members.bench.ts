@@ -23,7 +23,7 @@ describe('50,000 members (goal: under 200 ms)', () => {
   measure('the last page', {
     before: () => open('/members'),
     act: () => click('.el-pager li:last-child'),
-    until: () => Number(document.querySelector('.el-table__row td + td')!.textContent) <= 100,
+    until: () => Number(document.querySelector('.el-table__row [title^=ID]')!.textContent) <= 100,
   })
 
   measure('a search by name, with the 300 ms that it waits for the next key', {
