@@ -4,7 +4,7 @@ import { onScreen } from '@/testing/screen'
 import { addStaff, fill, signInAs } from '@/testing/staff'
 
 let app: RunningApplication
-const { click, press, enter, says, goTo, query, run, findButton } = onScreen(() => app.page)
+const { click, press, enter, says, goTo, query, run, findButton, scan } = onScreen(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -66,7 +66,16 @@ test('the books agree to the fen from a registration to the closing of the accou
   await says('注册成功')
 
   await press('充值')
-  await enter('充值金额', '200')
+  await findButton('确认充值')
+  await scan('134567890123456789')
+  await press('确认充值')
+  await says('充值金额须在1至100000元之间')
+  await press('取消')
+
+  // Typed over the amount that the dialog opens with, not behind it.
+  await press('充值')
+  await findButton('确认充值')
+  await page.keyboard.type('200')
   await says('已匹配充值活动：充值满¥200，赠送 ¥80.1')
   // Straight from the field to a double click.
   await (await page.waitForSelector('.el-input-number input'))!.click({ count: 3 })
@@ -152,6 +161,12 @@ test('a selection spans pages, and the quick search leads to the member', async 
   await goTo('/about')
   await page.waitForSelector('.el-autocomplete', { hidden: true })
   await goTo('/members')
+  await page.setViewport({ width: 1366, height: 768 })
+  await says('李39\n13900000039')
+  await page.waitForFunction(() => {
+    const { scrollWidth, clientWidth } = document.querySelector('.el-table .el-scrollbar__wrap')!
+    return scrollWidth <= clientWidth
+  })
   await click('[aria-label="选择李39"]')
   await click('.btn-next')
   await click('[aria-label="选择李10"]')
@@ -169,5 +184,5 @@ test('a selection spans pages, and the quick search leads to the member', async 
   await says('查询结果')
   await press('查看详情')
   await says('会员详情')
-  await says('13900000039\n')
+  await says('手机号\t13900000039')
 }, 60_000)

@@ -4,7 +4,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import type { RechargeGiftRule } from '@/ui/lib/members/recharge'
 import { readRow, readRows } from '@/ui/lib/read'
-import { insertInto, updateRows, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
+import { insertInto, updateById, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
 import type {
   FullGiftActivity,
   FullReduceActivity,
@@ -113,18 +113,16 @@ export function readIds(text: string | null): Id[] {
   return list.map((id) => (Number.isSafeInteger(Number(id)) ? Number(id) : String(id)))
 }
 
-const byId = (id: Id) => ({ sql: 'id = ?', params: [id] })
-
 /** Without an id it adds a rule. */
 export function saveRule(kind: RuleKind, id: Id | undefined, row: SqlRow, now: string) {
   const { table, stamp } = tables[kind]
   return id === undefined
     ? insertInto(table, { ...row, ...(stamp === 'created_at' && { created_at: now }) })
-    : updateRows(table, { ...row, ...(stamp === 'updated_at' && { updated_at: now }) }, byId(id))
+    : updateById(table, id, { ...row, ...(stamp === 'updated_at' && { updated_at: now }) })
 }
 
 export const switchRule = (kind: RuleKind, id: Id, status: number) =>
-  updateRows(tables[kind].table, { status }, byId(id))
+  updateById(tables[kind].table, id, { status })
 
 /** What would be lost or broken with the rule: issued coupons, orders, or a recharge under way. */
 function usesOf(kind: RuleKind, id: Id): SqlExpression {

@@ -1,7 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import { formatAmount } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { insertInto, moneySql, updateRows, type SqlRow } from '@/ui/lib/sql'
+import { insertInto, marksFor, moneySql, updateRows, type SqlRow } from '@/ui/lib/sql'
 import type { Level } from './levels'
 
 export interface MemberFields {
@@ -69,7 +69,7 @@ export const changeLevel = (memberIds: Id[], levelId: Id, now: string) =>
   updateRows(
     'members',
     { ...levelColumns(levelId), updated_at: now },
-    { sql: `id IN (${memberIds.map(() => '?').join(', ')})`, params: memberIds },
+    { sql: `id IN (${marksFor(memberIds)})`, params: memberIds },
   )
 
 export interface MemberAssets {

@@ -37,11 +37,10 @@ export interface Booking {
 export const bookingNo = (prefix: 'RCG' | 'BRF' | 'PXG', memberId: Id): string =>
   `${prefix}${memberId}${Date.now().toString(36).toUpperCase()}`
 
-/** Asked before the guards, which would blame a second try for the money that the first one took. */
-export async function ensureNotBooked(query: QueryRows, no: string): Promise<void> {
-  if (await readRow(query, 'SELECT 1 FROM member_transactions WHERE transaction_no = ?', [no])) {
-    throw new Error('本笔可能已入账，请查看交易记录')
-  }
+export async function isBooked(query: QueryRows, no: string): Promise<boolean> {
+  return !!(await readRow(query, 'SELECT 1 FROM member_transactions WHERE transaction_no = ?', [
+    no,
+  ]))
 }
 
 /** `row` may refer to the member's columns; nothing is written where `member` finds nobody. */

@@ -2,7 +2,13 @@ import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDate, formatLocalDateTime } from '@/common/time'
 import { readRow, readRows } from '@/ui/lib/read'
-import { insertInto, passThroughSql, updateRows, type SqlExpression } from '@/ui/lib/sql'
+import {
+  insertInto,
+  mustChangeRow,
+  passThroughSql,
+  updateRows,
+  type SqlExpression,
+} from '@/ui/lib/sql'
 import { ledgerEntry, type Booking } from './balance'
 import { issueCoupons } from './coupons'
 import { admitsLevel, readLevels, type LevelLimited } from './levels'
@@ -67,11 +73,14 @@ export function exchangeObstacle(item: ExchangeItem, points: number): string | n
   return null
 }
 
-const guarded = (statement: GuardedStatement, errorMessage: string): GuardedStatement => ({
-  ...statement,
-  minChanges: 1,
-  errorMessage,
-})
+/** An exchange's number stands in its remark only. */
+export async function isExchanged(query: QueryRows, memberId: Id, no: string): Promise<boolean> {
+  const sql = 'SELECT 1 FROM points_exchange_records WHERE member_id = ? AND instr(remark, ?)'
+  return !!(await readRow(query, sql, [memberId, no]))
+}
+
+const guarded = (statement: GuardedStatement, errorMessage: string) =>
+  mustChangeRow({ ...statement, errorMessage })
 
 function recordExchange({ memberId, at }: Booking, item: ExchangeItem, remark: string) {
   const now = formatLocalDateTime(at)

@@ -8,9 +8,15 @@ import type { BatchCoupon } from '@/ui/lib/members/couponGrants'
 import { readLevels } from '@/ui/lib/members/levels'
 import type { MemberGift } from '@/ui/lib/members/memberGifts'
 import type { Member } from '@/ui/lib/members/memberList'
+import { loadExchangeItems } from '@/ui/lib/members/pointsExchange'
 import { batchChangeLevel, batchIssueCoupons } from './batchActions'
 import { createMember, deactivateMember, markGiftUsed, updateMember } from './memberActions'
-import { submitBalanceRefund, submitRecharge, type Attempt } from './moneyActions'
+import {
+  exchangePointsItem,
+  submitBalanceRefund,
+  submitRecharge,
+  type Attempt,
+} from './moneyActions'
 import { getRowActions, mayAct } from './rowActions'
 
 const told = vi.hoisted(() => [] as string[])
@@ -76,6 +82,20 @@ test.each([
   expect(told).toEqual([`${name}失败：连接已断开`, `${name}失败：本笔可能已入账，请查看交易记录`])
   expect(member().balance).toBe(balance)
   expect(all('payment_transactions')).toHaveLength(1)
+})
+
+test('an item can be exchanged twice, but not by a second try after a lost answer', async () => {
+  db.exec(`UPDATE members SET points = 200; DELETE FROM points_exchange_items;
+           INSERT INTO points_exchange_items (name, type, points_required) VALUES ('杯子', 'gift', 50)`)
+  const [attempt, [item]] = [{}, (await loadExchangeItems(dbQuery, 1)).items]
+  const exchange = () => exchangePointsItem(attempt, member(), item, noReload)
+  await exchange()
+  loseAnswer()
+  await exchange()
+  await exchange()
+  expect(told.slice(1)).toEqual(['连接已断开', '本笔可能已入账，请查看交易记录'])
+  expect(member().points).toBe(100)
+  expect(all('member_gifts')).toHaveLength(2)
 })
 
 test('a recharge that was refused can be tried again, and names a coupon that is owed', async () => {

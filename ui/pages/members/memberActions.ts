@@ -1,11 +1,10 @@
-import { ElMessageBox } from 'element-plus'
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
 import { formatAmount } from '@/common/money'
 import { formatLocalDateTime } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
-import { confirmAction } from '@/ui/core/dialogs'
+import { confirmAction, showNotice } from '@/ui/core/dialogs'
 import { exportMembers } from '@/ui/core/spreadsheets'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import {
@@ -74,11 +73,11 @@ export async function deactivateMember(member: Member, reload: () => unknown): P
 
   const remaining = remainingAssets(assets)
   if (remaining.length) {
-    await ElMessageBox.alert(
+    await showNotice(
       `无法注销会员 ${name || phone}：\n${bullets(remaining)}\n\n请先完成退款/消费/核销后再注销。`,
       '存在未清退资产',
-      { type: 'warning', confirmButtonText: '知道了' },
-    ).catch(() => {})
+      '知道了',
+    )
     return false
   }
 

@@ -7,13 +7,13 @@ import { getCurrentOperatorId } from '@/ui/core/staff/user'
 import {
   balanceRefundStatements,
   bookingNo,
-  ensureNotBooked,
+  isBooked,
   moneyOf,
   type BalanceRefund,
   type Booking,
 } from '@/ui/lib/members/balance'
 import type { Member } from '@/ui/lib/members/memberList'
-import { exchangeStatements, type ExchangeItem } from '@/ui/lib/members/pointsExchange'
+import { exchangeStatements, isExchanged, type ExchangeItem } from '@/ui/lib/members/pointsExchange'
 import {
   giftOf,
   rechargeStatements,
@@ -27,16 +27,18 @@ export interface Attempt {
   no?: string
 }
 
-const booking = (member: Member, no: string): Booking => ({
-  memberId: member.id,
-  no,
-  at: new Date(),
-  operatorId: getCurrentOperatorId(),
-})
-
-async function bookOnce(attempt: Attempt, prefix: 'RCG' | 'BRF', member: Member) {
-  if (attempt.no) await ensureNotBooked(dbQuery, attempt.no)
-  return booking(member, (attempt.no ??= bookingNo(prefix, member.id)))
+/** Looks before the guards do, which would blame a second try for what the first one took. */
+async function bookOnce(
+  attempt: Attempt,
+  prefix: 'RCG' | 'BRF' | 'PXG',
+  { id }: Member,
+): Promise<Booking> {
+  const { no } = attempt
+  if (no && (await (prefix === 'PXG' ? isExchanged(dbQuery, id, no) : isBooked(dbQuery, no)))) {
+    throw new Error('本笔可能已入账，请查看交易记录')
+  }
+  attempt.no ??= bookingNo(prefix, id)
+  return { memberId: id, no: attempt.no, at: new Date(), operatorId: getCurrentOperatorId() }
 }
 
 export async function submitRecharge(
@@ -86,19 +88,27 @@ export async function submitBalanceRefund(
   })
 }
 
-export function exchangePointsItem(member: Member, item: ExchangeItem, reload: () => unknown) {
+export async function exchangePointsItem(
+  attempt: Attempt,
+  member: Member,
+  item: ExchangeItem,
+  reload: () => unknown,
+): Promise<boolean> {
   const name = member.name ?? ''
   const cost = `扣减 ${item.points_required} 积分`
-  return act({
+  const done = await act({
     question: {
       text: `确定为会员「${name}」兑换「${item.name}」吗？将${cost}`,
       title: '确认兑换',
       confirm: '确认兑换',
     },
-    write: () => exchangeStatements(booking(member, bookingNo('PXG', member.id)), item),
+    write: async () => exchangeStatements(await bookOnce(attempt, 'PXG', member), item),
     failure: '',
     success: `兑换成功，${item.type === 'coupon' ? '优惠券已到账' : '礼品已入账待核销'}`,
     log: logged('积分兑换', `积分兑换：${name}（${member.phone}）兑换「${item.name}」，${cost}`),
     reload,
   })
+  // The dialog stays open, and the same item may be taken once more.
+  if (done) attempt.no = undefined
+  return done
 }
