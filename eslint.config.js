@@ -19,7 +19,7 @@ const subjects = [
   'printing',
 ]
 
-const upwards = { regex: '^\\.\\./', message: 'Start at the root: @/…' }
+const upwards = { regex: '(^|/)\\.\\./', message: 'Start at the root: @/…' }
 
 const keepOut = (patterns, { allowTypeImports = false } = {}) => ({
   '@typescript-eslint/no-restricted-imports': [
@@ -32,12 +32,15 @@ const keepOut = (patterns, { allowTypeImports = false } = {}) => ({
 const rules = (files, later) => ({
   files: [files],
   ignores: ['**/*.{test,bench}.ts'],
-  rules: keepOut([
-    '^(vue|pinia|element-plus)(/|$)',
-    '^@/(host|shell)/',
-    '^@/ui/(?!lib/)',
-    ...later.map((subject) => `^(@/ui/lib|\\.)/${subject}/`),
-  ]),
+  rules: {
+    'no-restricted-globals': ['error', 'window', 'document', 'localStorage'],
+    ...keepOut([
+      '^(vue|pinia|element-plus)(/|$)',
+      '^@/(host|shell)/',
+      '^@/ui/(?!lib/)',
+      ...later.map((subject) => `^(@/ui/lib|\\.)/${subject}/`),
+    ]),
+  },
 })
 
 export default tseslint.config(
@@ -65,6 +68,7 @@ export default tseslint.config(
       ...keepOut(['^@/ui/']),
     },
   },
+  { files: ['shell/**/*.ts'], rules: keepOut(['^@/(host|ui)/']) },
   { files: ['common/**/*.ts'], rules: keepOut(['^@/(host|shell|ui)/']) },
   {
     // Pages take only the bridge's types from the host.
