@@ -200,6 +200,18 @@ test('a deposit above the amount leaves nothing to collect', async () => {
   ])
 })
 
+test.each([
+  ['deposit', 'table_reservations', 'deposit_pay_method', order],
+  ['member', 'members', 'level_id', { memberInfo: member }],
+])('a %s that cannot be read is not taken for none', async (_, table, column, values) => {
+  db.exec(`ALTER TABLE ${table} RENAME COLUMN ${column} TO unreadable`)
+  const { submitCheckout, payMethod } = open(values)
+  payMethod.value = 'cash'
+  await submitCheckout()
+  expect(told.at(-1)).toMatch(/^结账失败：.*no such column/)
+  expect(sales()).toEqual([])
+})
+
 test('a free order is booked as one', async () => {
   const { payMethod, canSubmit, submitCheckout } = open({
     finalAmount: 0,

@@ -22,6 +22,7 @@ import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/me
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
+import { readRow, readRows } from '@/ui/lib/read'
 import { loadCheckoutSettings, type CheckoutSettings } from './checkoutSettings'
 import type { CheckoutRequest } from './request'
 
@@ -56,6 +57,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const remark = ref('')
   const submitting = ref(false)
   const paid = ref<PaidOnline | null>(null)
+  /** Without its deposit the guest would pay that part twice, so this opening takes no money. */
+  let depositFailure: string | undefined
   let committed = false
   let paymentSent = false
   let newOrderNo = request.newOrderNo ?? generateOrderNo()
@@ -95,7 +98,10 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
        WHERE o.order_no = ? AND r.deposit > 0 AND r.deposit_paid = 1`,
       [request.resumedOrderNo],
     )
-    if (!reply.success) return console.error('读取押金信息失败:', reply.error)
+    if (!reply.success) {
+      depositFailure = `读取押金信息失败：${reply.error}，请重新打开结账`
+      return void fail('', depositFailure)
+    }
     deposit.value = reply.data ?? null
     if (!deposit.value) return
     cashText.value = String(Math.ceil(amountDue.value))
@@ -121,6 +127,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   /** Whether the order can still be paid from here, asked before money moves outside the till. */
   async function mayTakePayment(): Promise<boolean> {
     const { resumedOrderNo, resumedUpdatedAt = null } = request
+    await ready
+    if (depositFailure) return fail('', depositFailure)
     try {
       if (resumedOrderNo) {
         const changed = await findOrderChange(dbQuery, resumedOrderNo, resumedUpdatedAt)
@@ -144,14 +152,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   async function readMember(): Promise<SaleMember | null> {
     const { memberInfo } = request
     if (!memberInfo || !settings.value) return null
-    const reply = await dbGet<{
+    const stored = await readRow<{
       total_consume: number | null
       level_id: Id | null
       level: string | null
-    }>('SELECT total_consume, level_id, level FROM members WHERE id = ?', [memberInfo.id])
-    if (!reply.success || !reply.data) {
-      return { id: memberInfo.id, missing: true, earnedPoints: 0, newLevel: null }
-    }
+    }>(dbQuery, 'SELECT total_consume, level_id, level FROM members WHERE id = ?', [memberInfo.id])
+    if (!stored) return { id: memberInfo.id, missing: true, earnedPoints: 0, newLevel: null }
     const { enable_points, points_ratio, enable_auto_upgrade } = settings.value
     const levels = enable_auto_upgrade
       ? await dbQuery<MemberLevel>('SELECT id, name, upgrade_amount FROM member_levels')
@@ -161,8 +167,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       earnedPoints: enable_points ? Math.floor(roundTo(finalAmount * points_ratio, 6)) : 0,
       newLevel: resolveMemberLevelUpgrade(
         settings.value,
-        roundTo(Number(reply.data.total_consume ?? 0) + finalAmount),
-        reply.data,
+        roundTo(Number(stored.total_consume ?? 0) + finalAmount),
+        stored,
         levels?.success ? levels.data : [],
       ),
     }
@@ -172,12 +178,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const { enable_stock, auto_reduce_stock } = settings.value!
     if (!enable_stock || !auto_reduce_stock) return []
     const ids = [...new Set(request.cartItems.map(({ id }) => id))]
-    const reply = await dbQuery<{ id: Id }>(
+    const rows = await readRows<{ id: Id }>(
+      dbQuery,
       `SELECT id FROM dishes WHERE stock_enabled = 1 AND id IN (${ids.map(() => '?').join(', ')})`,
       ids,
     )
-    if (!reply.success) throw new Error(reply.error)
-    const managed = new Set(reply.data.map(({ id }) => String(id)))
+    const managed = new Set(rows.map(({ id }) => String(id)))
     return request.cartItems.filter(({ id }) => managed.has(String(id)))
   }
 
@@ -187,13 +193,9 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const couponId = giftValue(activity).coupon_id
     const template =
       activity.gift_type === 'coupon' && couponId
-        ? await dbGet<CouponTemplate>('SELECT * FROM coupons WHERE id = ?', [couponId])
+        ? await readRow<CouponTemplate>(dbQuery, 'SELECT * FROM coupons WHERE id = ?', [couponId])
         : null
-    return planFullGift(
-      activity,
-      !!member && !member.missing,
-      (template?.success && template.data) || null,
-    )
+    return planFullGift(activity, !!member && !member.missing, template ?? null)
   }
 
   const appliedDeposit = (): AppliedDeposit | null =>
@@ -216,6 +218,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     submitting.value = true
     try {
       await ready
+      if (depositFailure) throw new Error(depositFailure)
       const order = soldOrder()
       const { orderNo } = order
       const isResume = !!request.resumedOrderNo
