@@ -2,7 +2,7 @@ import { eventually, startApplication } from './application'
 import { startFakeHeadOffice } from './fakeHeadOffice'
 import { startFakeRelay } from './fakeRelay'
 import { onScreen } from './screen'
-import { addStaff, signInAs } from './staff'
+import { addStaff, openEmptyTill } from './staff'
 
 /** A till that takes online payments, with the result socket open. */
 export async function startOnlineTill() {
@@ -29,12 +29,10 @@ export async function startOnlineTill() {
 
     /** From signing in up to the checkout of one dish, to be paid in this channel. */
     async checkOut(channel: '微信' | '支付宝') {
-      await signInAs(page, '收银员')
-      await page.evaluate(() => localStorage.removeItem('cashier_cache'))
-      await screen.goTo('/cashier')
+      await openEmptyTill(page, '收银员')
       await screen.press('外带')
       await screen.click('.card ::-p-text(清蒸鲈鱼)')
-      await page.waitForSelector('[data-test=amount-due]::-p-text(68.50)')
+      await screen.due('68.50')
       await page.keyboard.press('F10')
       await screen.press(channel)
     },

@@ -90,6 +90,10 @@ export function onScreen(page: () => Page) {
           throw new Error(`The page does not say "${text}":\n${shown}`, { cause })
         }),
 
+    /** Waits until the cart costs this. */
+    due: (amount: string) =>
+      page().waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`),
+
     goTo: (route: string) => page().evaluate((hash) => void (location.hash = hash), route),
 
     query: <Row = Record<string, unknown>>(sql: string, params: SqlParams = []) =>

@@ -48,3 +48,14 @@ export async function signInAs(page: Page, role: Role): Promise<void> {
   await trySignIn(page, role, staffPassword)
   await page.waitForSelector('nav')
 }
+
+/** Signs in at the cashier, without the cart that an earlier test has left. */
+export async function openEmptyTill(page: Page, role: Role): Promise<void> {
+  // Behind the reload no cashier is there that could save its cart again.
+  await page.reload()
+  await page.evaluate(() => localStorage.removeItem('cashier_cache'))
+  await trySignIn(page, role, staffPassword)
+  await page.waitForSelector('nav')
+  await page.evaluate(() => void (location.hash = '/cashier'))
+  await page.waitForSelector('.card')
+}

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs } from '@/testing/staff'
+import { addStaff, fill, openEmptyTill, signInAs } from '@/testing/staff'
 
 let app: RunningApplication
-const { click, findButton, goTo, press, query, run, says, scan } = onScreen(() => app.page)
+const { click, due, findButton, goTo, press, query, run, says, scan } = onScreen(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -13,9 +13,6 @@ beforeAll(async () => {
   await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 100), (902, '可乐', 6)`)
 })
 afterAll(() => app?.stop())
-
-const due = (amount: string) =>
-  app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
 
 /** Whatever the last input set off has been to the host and back. */
 async function settled() {
@@ -45,9 +42,7 @@ async function tap(text: string, times: number, within?: string) {
 
 describe('at the till', () => {
   beforeEach(async () => {
-    await app.page.evaluate(() => localStorage.removeItem('cashier_cache'))
-    await signInAs(app.page, '店长')
-    await goTo('/cashier')
+    await openEmptyTill(app.page, '店长')
     await click('.card ::-p-text(牛肉面)')
     await due('100.00')
   })

@@ -1,40 +1,15 @@
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/application'
-import { addStaff, fill, signInAs } from '@/testing/staff'
+import { onScreen } from '@/testing/screen'
+import { addStaff, fill, openEmptyTill, signInAs } from '@/testing/staff'
 
 let app: RunningApplication
+const { click, due, findButton, goTo, press, query, run, says, scan } = onScreen(() => app.page)
 
-const query = (sql: string) =>
-  app.page.evaluate(async (text) => {
-    const reply = await window.mensaro.db.query(text)
-    if (!reply.success) throw new Error(reply.error)
-    return reply.data
-  }, sql)
-const run = (sql: string) =>
-  app.page.evaluate(async (text) => {
-    const reply = await window.mensaro.db.run(text)
-    if (!reply.success) throw new Error(reply.error)
-  }, sql)
+const order = (dish: string) => click(`.card ::-p-text(${dish})`)
 
-/** A dialog that is fading away still swallows what is meant for the page under it. */
-const uncovered = () =>
-  app.page.waitForFunction(() =>
-    [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
-  )
-async function press(text: string, within: string) {
-  if (!within.startsWith('.el-')) await uncovered()
-  await app.page.locator(`${within} ::-p-text(${text})`).click()
-}
-const says = (text: string) =>
-  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
-const due = (amount: string) =>
-  app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
-
-async function openCashier() {
-  await signInAs(app.page, '店长')
-  await app.page.evaluate(() => void (location.hash = '/cashier'))
-  await app.page.waitForSelector('.card')
-}
+/** No dialog or box lies over the till any more. */
+const uncovered = () => findButton('交接班')
 
 beforeAll(async () => {
   app = await startApplication()
@@ -45,16 +20,14 @@ afterAll(() => app?.stop())
 
 beforeEach(async () => {
   await run('DELETE FROM orders')
-  await app.page.evaluate(() => localStorage.removeItem('cashier_cache'))
-  await openCashier()
+  await openEmptyTill(app.page, '店长')
 })
 
 test('what is typed counts, what is scanned orders nothing, and two presses store one order', async () => {
   const { keyboard } = app.page
-  await press('牛肉面', '.card')
+  await order('牛肉面')
   await due('28.00')
-  await keyboard.type('134567890123456789')
-  await keyboard.press('Enter')
+  await scan('134567890123456789')
   await due('28.00')
 
   await app.page.locator('input[aria-label="数量"]').click()
@@ -71,15 +44,14 @@ test('what is typed counts, what is scanned orders nothing, and two presses stor
 
 test('the keyboard alone orders a dish and gives it away, and a scan orders no more of it', async () => {
   const { keyboard } = app.page
-  await press('牛肉面', '.card')
+  await order('牛肉面')
   await keyboard.press('F3')
   await keyboard.type('kele')
   await app.page.waitForFunction(() => document.querySelectorAll('.card').length === 1)
   await keyboard.press('Enter')
   await keyboard.press('Enter')
   await due('34.00')
-  await keyboard.type('134567890123456789')
-  await keyboard.press('Enter')
+  await scan('134567890123456789')
   await keyboard.press('F8')
   await due('28.00')
   await keyboard.press('F8')
@@ -88,12 +60,12 @@ test('the keyboard alone orders a dish and gives it away, and a scan orders no m
 
 test('no key changes or stores the cart under a question, a dialog or the checkout', async () => {
   const { keyboard } = app.page
-  await press('牛肉面', '.card')
-  await press('可乐', '.card')
-  await press('免单', '.actions')
+  await order('牛肉面')
+  await order('可乐')
+  await press('免单')
   await says('确定要对本单进行免单操作吗？')
   await keyboard.press('F12')
-  await press('取消', '.el-message-box__btns')
+  await press('取消')
   await uncovered()
 
   await keyboard.press('F6')
@@ -105,7 +77,7 @@ test('no key changes or stores the cart under a question, a dialog or the checko
   await keyboard.press('F10')
   await app.page.waitForSelector('[aria-label="收银结账"]')
   await keyboard.press('F4')
-  await press('取消', '.el-overlay-dialog[aria-label="收银结账"]')
+  await press('取消')
   await uncovered()
   await due('34.00')
   expect(await query('SELECT id FROM orders')).toEqual([])
@@ -113,12 +85,13 @@ test('no key changes or stores the cart under a question, a dialog or the checko
 
 test('an order taken back outlives a restart, and gives way to a change from another window', async () => {
   const { keyboard } = app.page
-  await press('牛肉面', '.card')
+  await order('牛肉面')
   await keyboard.press('F4')
   await says('挂单成功')
   await keyboard.press('F5')
-  await press('取单', '.el-table__row')
-  await press('可乐', '.card')
+  await press('取单')
+  await uncovered()
+  await order('可乐')
   await due('34.00')
   for (let steps = 0; steps < 3; steps++) {
     await keyboard.down('Control')
@@ -126,10 +99,11 @@ test('an order taken back outlives a restart, and gives way to a change from ano
     await keyboard.up('Control')
   }
   await due('28.00')
-  await press('可乐', '.card')
+  await order('可乐')
   await due('34.00')
 
-  await openCashier()
+  await signInAs(app.page, '店长')
+  await goTo('/cashier')
   await due('34.00')
   await run(`UPDATE orders SET updated_at = '2026-01-01 00:00:00'`)
   await keyboard.press('F12')
@@ -137,8 +111,8 @@ test('an order taken back outlives a restart, and gives way to a change from ano
   await due('34.00')
 
   await run(`UPDATE orders SET status = 'completed'`)
-  await press('清空', '.ordered')
-  await press('确定', '.el-message-box__btns')
+  await press('清空')
+  await press('确定')
   await says('清空失败：订单状态已变化（可能已结账），无法清空')
   await due('0.00')
   expect(await query('SELECT status, final_amount FROM orders')).toEqual([
@@ -152,7 +126,7 @@ test('an order is paid as it was placed, and says what it is while it lies in th
              VALUES ('服务费', 'percentage', 10, 'all'), ('茶位费', 'per_guest', 2, 'dine_in')`)
   onTestFinished(() => run('DELETE FROM additional_fee_configs'))
   await run(`INSERT INTO tables (id, number, capacity) VALUES (901, 'A01', 4)`)
-  await press('牛肉面', '.card')
+  await order('牛肉面')
   await app.page.locator('input[aria-label="数量"]').click()
   await keyboard.type('5')
   await keyboard.press('F12')
@@ -164,21 +138,21 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   await run(`UPDATE orders SET table_id = 901, guest_count = 8`)
   await run('DELETE FROM order_additional_fees')
   await keyboard.press('F5')
-  await press('取单', '.el-table__row')
+  await press('取单')
   await uncovered()
   await due('170.00')
 
-  await press('删除', '.ordered')
+  await press('删除')
   await says('点菜单为空')
   await says(`正在修改订单 ${order_no}`)
-  await press('清空', '.ordered')
-  await press('确定', '.el-message-box__btns')
+  await press('清空')
+  await press('确定')
   await app.page.waitForSelector('.bound', { hidden: true })
   expect(await query('SELECT id FROM orders')).toEqual([])
 })
 
 test('a dish tapped while the cart is being stored goes into the next one', async () => {
-  await press('牛肉面', '.card')
+  await order('牛肉面')
   await due('28.00')
   await app.page.evaluate(async () => {
     document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F4', bubbles: true }))
@@ -195,16 +169,16 @@ test('a search that finds many members shows them a page at a time, by name', as
   await run(`WITH RECURSIVE n(i) AS (SELECT 10 UNION ALL SELECT i + 1 FROM n WHERE i < 29)
     INSERT INTO members (phone, name) SELECT 13900000099 - i, '王' || (39 - i) FROM n`)
   onTestFinished(() => run(`DELETE FROM members WHERE name LIKE '王%'`))
-  await press('选择会员', '.cashier')
+  await press('选择会员')
   await fill(app.page, '输入姓名或手机号', '王')
-  await press('搜索', '.el-dialog button')
+  await press('搜索')
   await says('王15')
   expect(await app.page.$$('.el-dialog .el-table__row')).toHaveLength(6)
 
   await fill(app.page, '输入姓名或手机号', '李')
-  await press('4', '.el-pager')
-  await press('王29', '.el-table')
-  await press('选择此会员', '.el-dialog')
+  await click('.el-pager ::-p-text(4)')
+  await click('.el-table ::-p-text(王29)')
+  await press('选择此会员')
   await uncovered()
   await says('王29')
 })

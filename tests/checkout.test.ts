@@ -1,8 +1,10 @@
 import iconv from 'iconv-lite'
+import type { KeyInput } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 import { startFakePrinter } from '@/testing/fakePrinter'
-import { addStaff, fill, signInAs } from '@/testing/staff'
+import { onScreen } from '@/testing/screen'
+import { addStaff, fill, openEmptyTill } from '@/testing/staff'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 
@@ -10,18 +12,7 @@ let app: RunningApplication
 let till: Printer
 let kitchen: Printer
 
-const query = (sql: string) =>
-  app.page.evaluate(async (text) => {
-    const reply = await window.mensaro.db.query(text)
-    if (!reply.success) throw new Error(reply.error)
-    return reply.data
-  }, sql)
-
-const run = (...statements: string[]) =>
-  app.page.evaluate(async (list) => {
-    const reply = await window.mensaro.db.transaction(list.map((sql) => ({ sql })))
-    if (!reply.success) throw new Error(reply.error)
-  }, statements)
+const { click, due, findButton, press, query, run, says, scan } = onScreen(() => app.page)
 
 beforeAll(async () => {
   ;[till, kitchen] = await Promise.all([startFakePrinter(), startFakePrinter()])
@@ -51,30 +42,18 @@ afterAll(async () => {
 })
 
 beforeEach(async () => {
-  await signInAs(app.page, '收银员')
-  await app.page.evaluate(() => void (location.hash = '/cashier'))
+  await openEmptyTill(app.page, '收银员')
   await press('外带')
 })
 
-/** A dialog that is fading away still swallows what is meant for the page under it. */
-const uncovered = () =>
-  app.page.waitForFunction(() =>
-    [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
-  )
-async function press(text: string, within = 'main') {
-  if (within === 'main') await uncovered()
-  await app.page.locator(`${within} ::-p-text(${text})`).click()
-}
-const key = (...keys: Parameters<typeof app.page.keyboard.press>[0][]) =>
-  keys.reduce((done, each) => done.then(() => app.page.keyboard.press(each)), Promise.resolve())
-const says = (text: string) =>
-  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
-const due = (amount: string) =>
-  app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
+/** No dialog or box lies over the till any more. */
+const uncovered = () => findButton('交接班')
+
+const key = (name: KeyInput) => app.page.keyboard.press(name)
 
 async function order(...dishes: string[]) {
   await uncovered()
-  for (const dish of dishes) await press(dish, '.card')
+  for (const dish of dishes) await click(`.card ::-p-text(${dish})`)
 }
 
 async function openCheckout() {
@@ -88,9 +67,9 @@ async function paid({ printing = false } = {}) {
   const answer = printing ? 'el-button--primary' : 'el-button:not(.el-button--primary)'
   await app.page.locator(`.el-message-box__btns .${answer}`).click()
   await uncovered()
-  const [{ order_no }] = (await query('SELECT order_no FROM orders ORDER BY id DESC LIMIT 1')) as {
-    order_no: string
-  }[]
+  const [{ order_no }] = await query<{ order_no: string }>(
+    'SELECT order_no FROM orders ORDER BY id DESC LIMIT 1',
+  )
   return order_no
 }
 
@@ -133,9 +112,7 @@ test('a counter sale in cash reaches the books, the kitchen and the receipt', as
   expect(await printed(kitchen, orderNo)).toMatch(/牛肉面 x2[^]*清蒸鲈鱼 x1/)
   await eventually(
     async () =>
-      ((await query('SELECT status FROM print_history')) as { status: string }[]).every(
-        ({ status }) => status === 'success',
-      ),
+      (await query('SELECT status FROM print_history')).every(({ status }) => status === 'success'),
     'both tickets in the history',
   )
 })
@@ -143,22 +120,22 @@ test('a counter sale in cash reaches the books, the kitchen and the receipt', as
 test('a table orders, gets a discount and pays', async () => {
   await press('堂食')
   await press('选择桌台')
-  await press('A01', '.el-dialog')
+  await click('.el-dialog ::-p-text(A01)')
   await order('清蒸鲈鱼', '牛肉面')
   await key('F12')
   await says('下单成功')
   expect(await query('SELECT status FROM tables')).toEqual([{ status: 1 }])
 
   await key('F5')
-  await press('取单', '.el-table__row')
+  await press('取单')
   await due('96.50')
   await key('F6')
-  await press('8.8折', '.el-dialog')
-  await press('确定', '.el-dialog__footer')
+  await press('8.8折')
+  await press('确定')
   await due('84.92')
   await openCheckout()
-  await press('银行卡', '.el-dialog')
-  await press('确认结账', '.el-dialog__footer')
+  await press('银行卡')
+  await press('确认结账 (84.92元)')
   await paid()
 
   expect(await query(`SELECT * FROM orders WHERE table_id = 901`)).toMatchObject([
@@ -180,9 +157,10 @@ test('a member pays from the balance, with a coupon and points', async () => {
   await press('选择会员')
   await fill(app.page, '输入姓名或手机号', '王芳')
   await key('Enter')
-  await press('选择此会员', '.el-dialog')
-  await press('选择优惠券')
-  await press('满五十减十', '.el-select-dropdown')
+  await press('选择此会员')
+  await uncovered()
+  await click('main ::-p-text(选择优惠券)')
+  await click('.el-select-dropdown ::-p-text(满五十减十)')
   await app.page.locator('.el-switch:has([aria-label="积分抵扣"])').click()
   // 96.50 − 10 − 8 for 800 points
   await due('78.50')
@@ -203,20 +181,16 @@ test('a member pays from the balance, with a coupon and points', async () => {
 test('a person vouches for a payment by static code, never the Enter of a scanner', async () => {
   await order('清蒸鲈鱼')
   await openCheckout()
-  await press('微信', '.el-dialog')
-  await app.page.evaluate(() => {
-    for (const key of [...'134567890123456789', 'Enter']) {
-      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-    }
-  })
+  await press('微信')
+  await scan('134567890123456789')
   await says('扫码未收款，请先打开「扫码盒子」再扫描付款码')
-  await press('个人收款码', '.el-dialog')
+  await press('个人收款码')
   await says('请使用微信扫描上方二维码完成支付')
   await key('Enter')
-  await press('确认已收款', '.el-dialog__footer')
+  await press('确认已收款')
   await says('请确认顾客是否已完成支付')
   await key('Enter')
-  await press('已收款', '.el-message-box')
+  await press('已收款')
   const orderNo = await paid()
   expect(await query(`SELECT * FROM orders WHERE pay_method = 'wechat'`)).toMatchObject([
     { order_no: orderNo, final_amount: 68.5 },
@@ -234,7 +208,7 @@ test('a double tap removes one dish, and leaves the question open that it asks',
   await order('牛肉面', '清蒸鲈鱼')
   await tapTwice('删除', () => due('68.50'))
   await tapTwice('挂单', () => says('确定要挂单吗？'))
-  await press('确定', '.el-dialog__footer')
+  await press('确定')
   await says('挂单成功')
 })
 
@@ -243,9 +217,8 @@ test('a price typed on a Chinese keyboard keeps its decimals', async () => {
   await fill(app.page, '请输入菜品名称', '加工费')
   await key('Tab')
   for (const character of '12。5') await app.page.keyboard.sendCharacter(character)
-  await press('添加', '.el-dialog__footer')
+  await press('添加')
   await due('12.50')
-  await press('清空')
 })
 
 test('a clock that is set back does not stop the till', async () => {
@@ -255,7 +228,6 @@ test('a clock that is set back does not stop the till', async () => {
   })
   await order('清蒸鲈鱼')
   await due('68.50')
-  await press('清空')
 })
 
 test('a dish that ran out meanwhile stops the sale, and says so', async () => {
@@ -266,24 +238,25 @@ test('a dish that ran out meanwhile stops the sale, and says so', async () => {
   await key('Enter')
   await says('结账失败：「牛肉面」库存不足，无法结账')
   expect(await query('SELECT COUNT(*) AS count FROM orders')).toEqual(before)
-  await press('取消', '.el-dialog__footer')
+  await press('取消')
   await press('清空')
   await says('点菜单为空')
 })
 
 test('a shift is opened, and handed over with its cash counted', async () => {
   await press('交接班')
-  await press('中班', '.el-dialog')
-  await press('开始班次', '.el-dialog')
+  await press('中班')
+  await press('开始班次')
   await says('班次已开始')
-  await press('关闭', '.el-dialog__footer')
+  await press('关闭')
   await order('清蒸鲈鱼')
   await openCheckout()
   await key('Enter')
   await paid()
 
   // The second in which the figures are taken is not yet part of them.
-  await new Promise((resolve) => setTimeout(resolve, 1000))
+  const soldIn = Math.floor(Date.now() / 1000)
+  await eventually(() => Date.now() >= (soldIn + 1) * 1000)
   await press('交接班')
   await says('¥568.50')
   const counted = await app.page.waitForSelector('.el-form-item ::-p-aria([role="spinbutton"])')
@@ -291,10 +264,10 @@ test('a shift is opened, and handed over with its cash counted', async () => {
   await counted!.type('560')
   await key('Tab')
   await says('短缺')
-  await press('确认结束班次', '.el-dialog__footer')
+  await press('确认结束班次')
   await says('存在现金差异，请填写差异原因')
   await app.page.locator('textarea[placeholder^="请说明现金差异原因"]').fill('找零出错')
-  await press('确认结束班次', '.el-dialog__footer')
+  await press('确认结束班次')
   await says('班次已结束')
 
   expect(await query('SELECT * FROM shift_records')).toMatchObject([
@@ -308,7 +281,7 @@ test('a shift is opened, and handed over with its cash counted', async () => {
       difference_amount: -8.5,
     },
   ])
-  await press('历史班次', '.el-dialog')
-  await press('详情', '.el-dialog')
+  await press('历史班次')
+  await press('详情')
   await says('找零出错')
 })

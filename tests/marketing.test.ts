@@ -6,7 +6,7 @@ import { addStaff, fill, signInAs } from '@/testing/staff'
 import { addDays } from '@/ui/lib/reports/span'
 
 let app: RunningApplication
-const { click, press, enter, says, goTo, query, run } = onScreen(() => app.page)
+const { click, due, press, enter, says, goTo, query, run } = onScreen(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -95,8 +95,6 @@ test('a promotion of each kind changes the price at the cashier as its editor sa
 
   await goTo('/cashier')
   await press('外带')
-  const due = (amount: string) =>
-    page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
   await click('.card ::-p-text(奶茶)')
   await due('10.00')
   await click('.card ::-p-text(奶茶)')
