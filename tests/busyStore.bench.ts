@@ -148,4 +148,17 @@ describe('its records (the same goal)', () => {
     act: () => succeeds(page.evaluate(() => window.mensaro.print.cleanHistory({ daysToKeep: 30 }))),
     rounds: 1,
   })
+
+  measure('making its tables anew', {
+    act: () => succeeds(page.evaluate(() => window.mensaro.print.rebuildDatabase())),
+    rounds: 1,
+  })
+
+  measure('deleting an employee', {
+    before: () =>
+      run(
+        `INSERT INTO employees (username, password, name, role) VALUES ('new', '', '新人', '服务员')`,
+      ),
+    act: () => run(`DELETE FROM employees WHERE username = 'new'`),
+  })
 })

@@ -50,8 +50,11 @@ const syncIndexes = Object.fromEntries<string>([
 const indexes = {
   // The lines of an order; deleting an order looks for them too.
   speed_order_items_order: 'order_items (order_id)',
-  // The order list's search and filters, without a look at the rows.
-  speed_orders_list: 'orders (order_time, id, status, employee_id, table_id, member_id, order_no)',
+  // The order list's search and filters, without a look at the rows. Deleting an employee looks
+  // here for the operator, and in the next for the cashier, whom no sale names.
+  speed_orders_list:
+    'orders (order_time, id, status, employee_id, table_id, member_id, order_no, operator_id)',
+  speed_orders_cashier: 'orders (cashier_id) WHERE cashier_id IS NOT NULL',
   // The money of a shift or a period.
   speed_payments_paid: 'payment_transactions (pay_time) WHERE pay_time IS NOT NULL',
   speed_payments_refunded: 'payment_transactions (refund_time) WHERE refund_time IS NOT NULL',
@@ -60,8 +63,6 @@ const indexes = {
   // Any page of the print history and its count, under any filter, without a look at the rows.
   speed_print_history: 'print_history (created_at, id, status, printer_id)',
   ...syncIndexes,
-  // The newest stock changes of one dish; a best seller has tens of thousands.
-  speed_stock_trail_dish: 'stock_adjustments (dish_id, created_at)',
 }
 
 /** Makes the missing ones. A store that has no room for one still sells, only more slowly. */

@@ -36,7 +36,30 @@ function sell(db: Connection) {
   runStatements(db, statements)
 }
 
+const without: number[] = []
+const indexed: number[] = []
+
+function time(db: Connection, times: number[]) {
+  const start = performance.now()
+  sell(db)
+  times.push(performance.now() - start)
+}
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]
+
+// In turns: the disk's mood changes more from one second to the next than the indexes cost.
 describe('a sale in the busy store (goal: the start-up indexes cost a fifth at most)', () => {
-  bench('without them', () => sell(onlyMigrated), { time: 5000 })
-  bench('with them', () => sell(started.db), { time: 5000 })
+  const pair = () => {
+    time(onlyMigrated, without)
+    time(started.db, indexed)
+  }
+  bench('one without them and one with them', pair, { time: 10_000 })
+})
+
+afterAll(() => {
+  const [before, after] = [median(without), median(indexed)]
+  const more = Math.round((after / before - 1) * 100)
+  process.stdout.write(
+    `Median sale: ${before.toFixed(2)} ms without, ${after.toFixed(2)} ms with them: ${more} % more\n`,
+  )
 })

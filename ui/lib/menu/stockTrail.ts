@@ -27,10 +27,12 @@ export const adjustmentLabel = (kind: string): string => kindLabels[kind] ?? 'шо
 
 const NEWEST_FIRST = 'ORDER BY created_at DESC, id DESC'
 
+/** A best seller has tens of thousands of rows, so only those stored last are sorted by time. */
 export const readDishTrail = (query: QueryRows, dishId: Id) =>
   readRows<TrailRow>(
     query,
-    `SELECT * FROM stock_adjustments WHERE dish_id = ? ${NEWEST_FIRST} LIMIT 50`,
+    `SELECT * FROM (SELECT * FROM stock_adjustments WHERE dish_id = ? ORDER BY id DESC LIMIT 1000)
+     ${NEWEST_FIRST} LIMIT 50`,
     [dishId],
   )
 

@@ -3,6 +3,7 @@ import { getDb, runMigrationsOn } from '@/host/db'
 import type { Connection } from '@/host/db/connection'
 import { up as createRecords } from '@/host/db/migrations/005_add_print_history'
 import { ensureSpeedIndexes } from '@/host/db/speedIndexes'
+import { cleanHistory } from './history'
 
 const RECORDS_MIGRATION = '005_add_print_history'
 
@@ -52,7 +53,11 @@ export function checkPrintRecords(): void {
   }
 }
 
-export function rebuildDatabase(db: Connection) {
+export async function rebuildDatabase(db: Connection) {
+  // Dropping years of rows in one statement would hold up the till.
+  await cleanHistory(db, { daysToKeep: 0 }).catch((error: unknown) =>
+    console.warn('[打印管理]   ! 删除旧表时出错（可能不存在）:', error),
+  )
   db.transaction(() => {
     db.exec(`DROP TABLE IF EXISTS print_queue;
       DROP TABLE IF EXISTS printer_status;
