@@ -38,7 +38,9 @@ async function initialize(server: Server): Promise<void> {
   migrateDishDetailImages(database.getDb())
   void initAutoLaunch()
   debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
+  console.log('[IPC] 注册自动启动处理器...')
   serveBridge(server, { requests: handlers, notices })
+  console.log('[IPC] ✓ 自动启动处理器注册完成')
   console.log('数据库 IPC 处理器已注册')
   await createWindow()
   started = true

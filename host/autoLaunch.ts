@@ -87,6 +87,7 @@ async function isOpen(): Promise<boolean> {
   try {
     const open = await isOpenAtLogin()
     console.log('[AutoLaunch] 当前状态:', open)
+    console.log('[AutoLaunch] 完整设置:', { openAtLogin: open })
     return open
   } catch (error) {
     console.error('[AutoLaunch] 获取状态失败:', error)

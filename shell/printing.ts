@@ -5,6 +5,7 @@ import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { messageOf } from '@/common/error'
 import { onPath } from './onPath.js'
 import { powershell } from './powershell'
 import { printWithDialog, renderPdf } from './printBrowser'
@@ -136,12 +137,17 @@ html { overflow-wrap: break-word }</style>
 ${html.slice(doctype.length)}`
 }
 
+/** The browser failed, so the printer was never asked. */
+export class PageNotMade extends Error {}
+
 async function printOn(printerName: string, page: string, job: PrintJob): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'mensaro-print-'))
   try {
     const pdf = join(folder, 'page.pdf')
     const [document, paper] = await Promise.all([
-      renderPdf(page, job.signal, job.onBrowserUp),
+      renderPdf(page, job.signal, job.onBrowserUp).catch((cause: unknown) => {
+        throw new PageNotMade(messageOf(cause), { cause })
+      }),
       driverPaper(printerName, job.pageSize),
       job.permission,
     ])

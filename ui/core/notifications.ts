@@ -8,7 +8,7 @@ export async function createNotification(notice: {
   content: string
   extraData?: Record<string, unknown> | null
 }): Promise<boolean> {
-  const { success } = await dbRun(
+  const reply = await dbRun(
     `INSERT INTO notifications (type, title, content, extra_data, is_read, created_at)
      VALUES (?, ?, ?, ?, 0, ?)`,
     [
@@ -19,13 +19,15 @@ export async function createNotification(notice: {
       formatLocalDateTime(new Date()),
     ],
   )
-  return success
+  if (!reply.success) console.error('创建通知失败:', reply.error)
+  return reply.success
 }
 
 /** 0 also when the notices cannot be counted. */
 export async function getUnreadNotificationCount(): Promise<number> {
-  const { data } = await dbGet<{ count: number }>(
+  const reply = await dbGet<{ count: number }>(
     'SELECT COUNT(*) AS count FROM notifications WHERE is_read = 0',
   )
-  return data?.count ?? 0
+  if (!reply.success) console.error('获取未读通知数量失败:', reply.error)
+  return reply.data?.count ?? 0
 }

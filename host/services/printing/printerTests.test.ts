@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import * as printBrowser from '@/shell/printBrowser'
 import * as shell from '@/shell/printing'
 import { startFakePrinter } from '@/testing/fakePrinter'
 import { createDeviceLog } from './deviceLog'
@@ -69,6 +70,14 @@ describe('the test of a discovered device', () => {
       success: false,
       message: '打印测试失败: 缺纸',
       suggestedConfig: { system_printer_name: name, name: title, paper_size: paper },
+    })
+  })
+
+  test('does not blame the printer for a page that the browser could not make', async () => {
+    vi.spyOn(printBrowser, 'renderPdf').mockRejectedValue(new Error('找不到浏览器'))
+    expect(await runTest({ type: 'system', name: 'POS-58', displayName: '前台' })).toMatchObject({
+      message: '测试异常: 找不到浏览器',
+      suggestedConfig: { name: '前台', paper_size: '80mm' },
     })
   })
 })

@@ -3,7 +3,7 @@ import { escapeHtml } from '@/common/html'
 import { hexId, networkPort, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import { parsePaperSizeInMicrons } from '@/host/utils/printer-utils'
-import type { SystemPrinter } from '@/shell/printing'
+import { PageNotMade, type SystemPrinter } from '@/shell/printing'
 import type { DeviceLog } from './deviceLog'
 import { deliver } from './escpos/deliver'
 import { testPrinter } from './escpos/documents'
@@ -163,18 +163,25 @@ async function testSystemPrinter(device: DiscoveredDevice, log: DeviceLog): Prom
   log.info('⚠️ 注意：将使用HTML打印模式测试')
   log.info('尝试HTML打印测试...')
 
-  const suggestedConfig = {
+  const plain = {
     connection_type: 'system',
     print_mode: 'html',
-    name: thermal ? `${displayName} (驱动模式)` : displayName,
+    name: displayName,
     system_printer_name: name,
-    paper_size: thermal ? '58mm' : '80mm',
+    paper_size: '80mm',
   }
+  const suggestedConfig = thermal
+    ? { ...plain, name: `${displayName} (驱动模式)`, paper_size: '58mm' }
+    : plain
   try {
     const pageSize = parsePaperSizeInMicrons('80mm')
     await printWithin(10_000, '打印超时', testPage(displayName), { printerName: name, pageSize })
   } catch (error) {
     const reason = messageOf(error) || '未知错误'
+    if (error instanceof PageNotMade) {
+      log.error(`✗ 系统打印机测试异常: ${reason}`)
+      return { success: false, message: `测试异常: ${reason}`, suggestedConfig: plain }
+    }
     log.error(`✗ 系统打印机测试失败: ${reason}`)
     if (thermal) log.info('💡 如果这是热敏打印机，建议尝试ESC/POS模式')
     return { success: false, message: `打印测试失败: ${reason}`, suggestedConfig }
