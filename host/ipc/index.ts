@@ -6,7 +6,8 @@ import { databaseHandlers } from './database'
 import { diagnosticsHandlers } from './diagnostics'
 import { fileHandlers } from './fileHandler'
 import { imageHandlers } from './imageManager'
-import { paymentHandlers } from './payment'
+import { paymentGatewayHandlers } from './paymentGatewayHandler'
+import { paymentHandlers } from './paymentHandler'
 import { printHistoryHandlers } from './print-history'
 import { printerHandlers } from './printer'
 import { syncHandlers } from './sync'
@@ -18,6 +19,7 @@ export const handlers = {
   ...printerHandlers,
   ...printHistoryHandlers,
   ...paymentHandlers,
+  ...paymentGatewayHandlers,
   ...syncHandlers,
   ...backupHandlers,
   ...imageHandlers,

@@ -9,7 +9,8 @@ import { isProtected } from '@/shell/protect'
 import { openTestStore } from '@/testing/database'
 import { startFakeRelay, type FakeRelay, type RelayFault } from '@/testing/fakeRelay'
 import { fakeTimersOnly, until } from '@/testing/timers'
-import { paymentHandlers } from './payment'
+import { paymentGatewayHandlers } from './paymentGatewayHandler'
+import { paymentHandlers } from './paymentHandler'
 
 vi.mock('@/host/bridge/server', () => ({ sendToAll: vi.fn() }))
 
@@ -23,6 +24,8 @@ const {
   'payment-gateway:close-order': closeOrder,
   'payment-gateway:get-orders': getOrders,
   'payment-gateway:start-polling': startPolling,
+} = paymentGatewayHandlers
+const {
   'payment:refund': refund,
   'payment:query-refund': queryRefund,
   'payment:get-transactions': getTransactions,
