@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { WebSocketServer } from 'ws'
-import { toFen } from '@/common/money'
+import { roundTo, toFen } from '@/common/money'
 import type { PaymentResult } from '@/host/bridge/events'
 
 const merchant = { merchantNo: 'M 1001', apiKey: 'relay-key', apiSecret: 'relay-secret' }
@@ -19,6 +19,13 @@ const routes = {
 }
 
 export type RelayOperation = keyof typeof routes
+
+/** The fields of a body, in their order; a refund may end in `orderNo` instead. */
+const bodies: Partial<Record<RelayOperation, string>> = {
+  create: 'outTradeNo channel amount subject body deviceId',
+  micropay: 'outTradeNo authCode amount subject body deviceId',
+  refund: 'refundNo refundAmount totalAmount reason outTradeNo',
+}
 
 export interface RelayRequest {
   operation: RelayOperation
@@ -186,6 +193,17 @@ export async function startFakeRelay() {
     const fields = body ? JSON.parse(body) : {}
     if (!isSigned(incoming, fields))
       return response.writeHead(401).end(JSON.stringify(refused('签名验证失败')))
+
+    if (
+      Object.keys(fields)
+        .join(' ')
+        .replace(/ orderNo$/, ' outTradeNo') !== (bodies[operation] ?? '')
+    )
+      return response.writeHead(400).end(JSON.stringify(refused('参数不正确')))
+    if (
+      Object.values(fields).some((value) => typeof value === 'number' && value !== roundTo(value))
+    )
+      return response.writeHead(400).end(JSON.stringify(refused('金额最多两位小数')))
 
     const number = decodeURIComponent(routes[operation].exec(line)![1] ?? '')
     const request = { operation, number, text: body, fields }

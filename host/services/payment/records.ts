@@ -37,7 +37,7 @@ export function addRecord(record: Partial<PaymentRecord> & { localOrderId?: Id }
 
 /** The first final status stays, whichever road brings it. */
 export function recordResult({ orderNo, status, tradeNo, payTime }: PaymentResult): void {
-  if (!status) return
+  if (!orderNo || !status) return
   run(
     `UPDATE online_payment_orders
      SET status = ?, trade_no = ?, pay_time = ?, updated_at = CURRENT_TIMESTAMP
