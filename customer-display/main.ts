@@ -38,7 +38,7 @@ function switchScreen(id: string) {
 function applyConfig() {
   document.body.className = `font-${config.fontSize}`
   document.documentElement.style.setProperty('--theme-color', config.themeColor || '')
-  document.body.style.background = config.backgroundColor || ''
+  document.documentElement.style.setProperty('--background', config.backgroundColor || '')
 }
 
 function showIdle({ content }: Data<'idle'>) {

@@ -210,7 +210,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   showOn(display: Display): void {
     this.place(display.bounds)
     this.show('fullscreen')
-    this.once('ready', () => void this.keepOnTop())
+    this.once('ready', () => void this.keepOnTop().catch(() => {}))
     openWindows()
       .findLast((window) => window !== this && window.isVisible)
       ?.focus()

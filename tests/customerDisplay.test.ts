@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { eventually } from '@/testing/application'
+import type { DisplayConfig } from '@/common/displayConfig'
+import { eventually, startHost } from '@/testing/application'
 import { startOnlineTill } from '@/testing/onlineTill'
 import { onScreen } from '@/testing/screen'
 import { fill } from '@/testing/staff'
@@ -10,15 +11,26 @@ beforeAll(async () => {
 })
 afterAll(() => till?.stop())
 
-test('guests follow a sale on the second display, and unplugging it frees the till', async () => {
-  const { page, browser } = till.app
+const pageAt = (folder: string) =>
+  eventually(async () =>
+    (await till.app.browser.pages()).find((each) => each.url().includes(folder)),
+  )
+
+async function openSecondDisplay(config: Partial<DisplayConfig>) {
+  const { page } = till.app
   const system = await page.createCDPSession()
   const place = { left: 2000, top: 0, width: 1366, height: 768 }
   const { screenInfo } = await system.send('Emulation.addScreen', place)
-  await page.evaluate(() => window.mensaro.customerScreen.open({ idleTimeout: 0 }))
-  const display = await eventually(async () =>
-    (await browser.pages()).find((each) => each.url().includes('/customer-display/')),
-  )
+  await page.evaluate((config) => window.mensaro.customerScreen.open(config), config)
+  return {
+    display: await pageAt('/customer-display/'),
+    unplug: () => system.send('Emulation.removeScreen', { screenId: screenInfo.id }),
+  }
+}
+
+test('guests follow a sale on the second display, and unplugging it frees the till', async () => {
+  const { page } = till.app
+  const { display, unplug } = await openSecondDisplay({ idleTimeout: 0 })
   const guests = onScreen(() => display)
   await guests.says('欢迎光临')
 
@@ -39,9 +51,25 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
   await till.press('呼叫')
   await guests.says('A12')
 
-  await system.send('Emulation.removeScreen', { screenId: screenInfo.id })
+  await unplug()
   await eventually(() => display.isClosed(), 'the window to close')
   expect(await page.evaluate(() => window.mensaro.customerScreen.getConfig())).toMatchObject({
     config: { enabled: true },
   })
+})
+
+test('a light display is readable, also after a reload, and outlives the main window', async () => {
+  const idleContent = { type: 'text', text: '今日特价' } as const
+  const { display } = await openSecondDisplay({ backgroundColor: '#fff8e1', idleContent })
+  const guests = onScreen(() => display)
+  await guests.says('今日特价')
+  await display.reload()
+  await guests.says('今日特价')
+  const ink = await display.$eval('#idleText', (text) => getComputedStyle(text).color)
+  expect(ink).toBe('oklch(0 0 0)')
+
+  await till.app.page.close()
+  expect(await startHost({ dataDir: till.app.dataDir }).exited).toBe(0)
+  await pageAt('/ui/')
+  await guests.says('今日特价')
 })

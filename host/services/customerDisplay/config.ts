@@ -3,8 +3,8 @@ import {
   type DisplayConfig,
   type IdleContent,
 } from '@/common/displayConfig'
-import { parseJson } from '@/common/json'
-import { getDb } from '@/host/db'
+import { isRecord, parseJson } from '@/common/json'
+import { query, run } from '@/host/db'
 
 const PREFIX = 'customer_screen_'
 const welcome: IdleContent = { type: 'text', text: '欢迎光临' }
@@ -16,17 +16,16 @@ function integer(value: unknown, otherwise: number): number {
 
 function idleContentOf(stored = ''): IdleContent {
   const value = parseJson(stored)
-  return value && typeof value === 'object' && !Array.isArray(value)
-    ? (value as IdleContent)
-    : welcome
+  return isRecord(value) ? (value as unknown as IdleContent) : welcome
 }
 
 /** Empty when it can't be read. */
 export function loadConfigFromDatabase(): Partial<DisplayConfig> {
   try {
-    const rows = getDb()
-      .prepare('SELECT key, value FROM settings WHERE key GLOB ?')
-      .all<{ key: string; value: string | null }>(`${PREFIX}*`)
+    const rows = query<{ key: string; value: string | null }>(
+      'SELECT key, value FROM settings WHERE key GLOB ?',
+      [`${PREFIX}*`],
+    )
     const stored = Object.fromEntries(
       rows.map(({ key, value }) => [key.slice(PREFIX.length), value ?? '']),
     )
@@ -60,11 +59,12 @@ export function saveConfigToDatabase(config: Partial<DisplayConfig>): boolean {
       background_color: config.backgroundColor || defaults.backgroundColor,
       idle_content: JSON.stringify(config.idleContent || welcome),
     }
-    const write = getDb().prepare(
-      `INSERT INTO settings (key, value, type, description) VALUES (?, ?, 'string', '客户副屏配置')
-       ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
-    )
-    for (const [name, value] of Object.entries(values)) write.run(PREFIX + name, String(value))
+    for (const [name, value] of Object.entries(values))
+      run(
+        `INSERT INTO settings (key, value, type, description) VALUES (?, ?, 'string', '客户副屏配置')
+         ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
+        [PREFIX + name, String(value)],
+      )
     return true
   } catch (error) {
     console.error('[CustomerScreen] 保存配置失败:', error)
@@ -73,5 +73,5 @@ export function saveConfigToDatabase(config: Partial<DisplayConfig>): boolean {
 }
 
 export function saveAsSwitchedOff(): void {
-  getDb().prepare("UPDATE settings SET value = '0' WHERE key = ?").run(`${PREFIX}enabled`)
+  run("UPDATE settings SET value = '0' WHERE key = ?", [`${PREFIX}enabled`])
 }
