@@ -34,3 +34,12 @@ export function openPageBridge(): Connection {
   setActivePinia(createPinia())
   return db
 }
+
+/** The next transaction is written, but the page hears of a failure. */
+export function loseAnswer() {
+  const { transaction } = window.mensaro.db
+  vi.spyOn(window.mensaro.db, 'transaction').mockImplementationOnce(async (list) => {
+    await transaction(list)
+    throw new Error('连接已断开')
+  })
+}

@@ -168,17 +168,16 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await press('关闭')
 })
 
-test('a group of tables follows the pointer at half the size, and is saved', async () => {
+test('a group of tables follows the finger at half the size, and is saved', async () => {
   await press('布局模式')
   await press('编辑布局')
   await findButton('保存布局')
-  const { mouse, keyboard } = app.page
+  const { touchscreen, keyboard } = app.page
   async function pull(element: ElementHandle, right: number, down: number) {
     const { x, y } = await element.clickablePoint()
-    await mouse.move(x, y)
-    await mouse.down()
-    await mouse.move(x + right, y + down, { steps: 3 })
-    await mouse.up()
+    await touchscreen.touchStart(x, y)
+    for (const part of [0.8, 1]) await touchscreen.touchMove(x + part * right, y + part * down)
+    await touchscreen.touchEnd()
   }
   for (let times = 0; times < 5; times++) await click('.editor [aria-label="缩小"]')
   const [first, second] = await app.page.$$('.box')

@@ -15,7 +15,9 @@ export async function unusedImages(
     query,
     `SELECT image FROM dishes
      UNION ALL SELECT detail_images FROM dishes
-     UNION ALL SELECT image FROM combo_packages`,
+     UNION ALL SELECT image FROM combo_packages
+     UNION ALL SELECT custom_icon FROM tables
+     UNION ALL SELECT value FROM settings WHERE key = 'table_layout_background'`,
   )
   const named = rows.map(({ image }) => image).join('\n')
   // By the file's name, since one file is written with either slash, and escaped inside JSON.

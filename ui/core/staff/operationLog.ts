@@ -1,7 +1,8 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
-import { dbRun } from '@/ui/core/database'
+import { dbQuery, dbRun } from '@/ui/core/database'
+import { readRow } from '@/ui/lib/read'
 import { insertLogEntry, insertLogRow, type OperationType } from '@/ui/lib/staff/operationLogRow'
 import { getCurrentOperatorId, getCurrentOperatorName } from './user'
 
@@ -21,11 +22,26 @@ export interface LogEntry {
   type?: OperationType
 }
 
-/** Records what somebody did; operator and employee default to who is signed in. */
-export function addLog(entry: LogEntry): Promise<void> {
+function entryStatement(entry: LogEntry, at: string): GuardedStatement {
   const operator = entry.operator ?? getCurrentOperatorName()
   const employeeId = entry.employeeId ?? getCurrentOperatorId()
-  return write(insertLogEntry({ ...entry, operator, employeeId }, now()))
+  return insertLogEntry({ ...entry, operator, employeeId }, at)
+}
+
+/** Records what somebody did; operator and employee default to who is signed in. */
+export const addLog = (entry: LogEntry): Promise<void> => write(entryStatement(entry, now()))
+
+/** An entry for its action's own transaction: when the answer is lost, it tells whether that stands. */
+export async function prepareReceipt(entry: LogEntry & { content: string }) {
+  const at = now()
+  const last = await readRow<{ id: Id | null }>(dbQuery, 'SELECT MAX(id) AS id FROM operation_logs')
+  const find = () =>
+    readRow(
+      dbQuery,
+      'SELECT 1 FROM operation_logs WHERE id > ? AND +created_at = ? AND instr(details, ?) = 1',
+      [last?.id ?? 0, at, entry.content],
+    )
+  return { statement: entryStatement(entry, at), isWritten: async () => !!(await find()) }
 }
 
 /** Records structured details, which are kept as JSON. */

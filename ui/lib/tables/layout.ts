@@ -1,5 +1,5 @@
 import type { GuardedStatement } from '@/common/sql'
-import { updateRows } from '@/ui/lib/sql'
+import { changedColumns, updateById } from '@/ui/lib/sql'
 import type { Table } from './table'
 
 /** All in pixels of the floor at zoom 1, from its top left corner. */
@@ -75,14 +75,14 @@ export function alignOnLine(boxes: Box[]): void {
   for (const box of boxes) box.y = y
 }
 
-/** Only the tables that were changed: head office is sent every row that is written. */
+const columnsOf = ({ x, y, width, height, shape, color }: Box) => ({
+  ...{ position_x: x, position_y: y, width, height, shape },
+  color: color || null,
+})
+
+/** Only what was changed: head office is sent every row that is written. */
 export const saveLayoutStatements = (tables: Table[], boxes: Box[]): GuardedStatement[] =>
-  boxes
-    .filter((box, index) => JSON.stringify(box) !== JSON.stringify(toBox(tables[index])))
-    .map(({ id, x, y, color, ...look }) =>
-      updateRows(
-        'tables',
-        { position_x: x, position_y: y, color: color || null, ...look },
-        { sql: 'id = ?', params: [id] },
-      ),
-    )
+  boxes.flatMap((box, index) => {
+    const changed = changedColumns(columnsOf(toBox(tables[index])), columnsOf(box))
+    return Object.keys(changed).length ? [updateById('tables', box.id, changed)] : []
+  })

@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
-import { insertInto, isOpenSql, updateRows } from '@/ui/lib/sql'
+import { changedColumns, insertInto, isOpenSql, mustChangeRow, updateById } from '@/ui/lib/sql'
 import { HALL, TableStatus, type Table } from './table'
 
 /** What the table form edits, for a stored table or a new one. */
@@ -29,8 +29,10 @@ const MARGIN = 100
 export const addTable = (fields: TableFields): GuardedStatement =>
   insertInto('tables', { ...tableFields(fields), position_x: MARGIN, position_y: MARGIN })
 
-export const editTable = (id: Id, fields: TableFields): GuardedStatement =>
-  updateRows('tables', tableFields(fields), { sql: 'id = ?', params: [id] })
+export function editTable(table: Table, fields: TableFields): GuardedStatement[] {
+  const changed = changedColumns(tableFields(table), tableFields(fields))
+  return Object.keys(changed).length ? [mustChangeRow(updateById('tables', table.id, changed))] : []
+}
 
 export const readWaiters = (query: QueryRows) =>
   readRows<{ id: Id; name: string }>(

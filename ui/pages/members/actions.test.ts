@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
-import { openPageBridge } from '@/testing/pageBridge'
+import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { useUserStore } from '@/ui/core/staff/user'
 import { presentLevel } from '@/ui/lib/members/accounts'
@@ -36,15 +36,6 @@ const noReload = () => {}
 
 const signIn = (role: string, permissions: string[] = []) =>
   useUserStore().setUser({ id: 1, username: 'u', name: '张', role, permissions })
-
-/** The next transaction is written, but the page hears of a failure. */
-function loseAnswer() {
-  const { transaction } = window.mensaro.db
-  vi.spyOn(window.mensaro.db, 'transaction').mockImplementationOnce(async (list) => {
-    await transaction(list)
-    throw new Error('连接已断开')
-  })
-}
 
 beforeEach(() => {
   db = openPageBridge()

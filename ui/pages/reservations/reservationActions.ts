@@ -1,5 +1,4 @@
 import { formatLocalDateTime } from '@/common/time'
-import { act } from '@/ui/core/actions'
 import { getCurrentUserId } from '@/ui/core/staff/user'
 import { changeTables } from '@/ui/core/tableChanges'
 import { yuanText } from '@/ui/lib/reports/figures'
@@ -22,7 +21,7 @@ const now = () => formatLocalDateTime(new Date())
 const right = 'manage_reservation'
 
 export const confirmReservation = (reservation: Reservation) =>
-  act({
+  changeTables({
     right,
     question: { text: `确认${named(reservation)}？`, title: '确认预订', type: 'info' },
     write: confirmReservationStatement(reservation.id),
@@ -31,7 +30,7 @@ export const confirmReservation = (reservation: Reservation) =>
   })
 
 export const collectDeposit = (reservation: Reservation, method: string) =>
-  act({
+  changeTables({
     right,
     write: buildDepositCollectionStatements(reservation, method, getCurrentUserId(), now()),
     failure: '收押金失败: ',
@@ -47,7 +46,7 @@ export function refundDeposit(reservation: Reservation) {
   const method = reservation.deposit_pay_method ?? ''
   const channel = DEPOSIT_METHODS[method] ?? (method || '原渠道')
   const amount = yuanText(reservation.deposit)
-  return act({
+  return changeTables({
     right,
     question: {
       text: `退还${named(reservation)}押金 ${amount}？\n将按原收款渠道（${channel}）登记退款流水，请同步线下退款。`,

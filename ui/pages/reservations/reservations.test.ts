@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
+import { loseAnswer } from '@/testing/pageBridge'
 import { addReservation, updateReservation } from '@/ui/components/reservations/saveReservation'
 import { useMemberLookup } from '@/ui/components/reservations/useMemberLookup'
 import type { Booking, Reservation } from '@/ui/lib/tables/reservations'
@@ -157,6 +158,22 @@ test('a deposit can be refunded after the arrival only when its order is gone', 
   expect(await refundDeposit(stored())).toBe(true)
   expect(await refundDeposit(stored())).toBe(false)
   expect(payments().map((row) => row.transaction_no)).toEqual(['DEP1', 'DEPREF1'])
+})
+
+test('no step is booked twice when its answer was lost', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  async function twice(step: () => Promise<unknown>) {
+    loseAnswer()
+    await step()
+    await step()
+  }
+  await twice(book)
+  const shown = stored()
+  await twice(() => collectDeposit(shown, 'cash'))
+  await twice(() => refundDeposit(shown))
+  await twice(arrive)
+  expect(payments().map((row) => row.transaction_no)).toEqual(['DEP1', 'DEPREF1'])
+  expect([stored(2), room.rows('SELECT 1 FROM orders').length]).toEqual([undefined, 1])
 })
 
 const change = (columns: string) => `UPDATE table_reservations SET ${columns}`

@@ -8,7 +8,7 @@ import { generateOrderNo } from '@/ui/core/orderNo'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { getCurrentUserId } from '@/ui/core/staff/user'
-import { changeTables } from '@/ui/core/tableChanges'
+import { announceTables, changeTables } from '@/ui/core/tableChanges'
 import { formatDate } from '@/ui/lib/format'
 import { yuanText } from '@/ui/lib/reports/figures'
 import {
@@ -43,7 +43,7 @@ function describeReservation(reservation: Reservation): string {
 async function checkInReservation(reservation: Reservation, table: Table): Promise<boolean> {
   if (!(await checkPermission('manage_reservation'))) return false
   if (await findArrivalOrder(dbQuery, reservation.id)) {
-    window.mensaro.table.notifyChanged()
+    announceTables()
     return succeed('已到店开台')
   }
   return changeTables({

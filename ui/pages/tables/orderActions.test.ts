@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { runStatements } from '@/testing/database'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
+import { loseAnswer } from '@/testing/pageBridge'
 import { salesOf } from '@/testing/sales'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
@@ -43,8 +44,7 @@ const line = (id: number) => room.rows<StoredLine>(`SELECT * FROM order_items WH
 const part = (id: number, quantity: number) => ({ line: line(id), quantity })
 
 const fish = { id: 90, name: '鱼', price: 50, status: 1 }
-const addFish = (no: string, quantity = 1) =>
-  submitAddDishes(no, [dishLine(fish, { quantity })], [fish])
+const addFish = (no: string, attempt = {}) => submitAddDishes(attempt, no, [dishLine(fish)], [fish])
 const giveBack = (id: number, quantity: number) =>
   submitDishRefund({ ...part(id, quantity), reason: '上错菜', remark: '太咸' })
 const transfer = (from: number, to: number) =>
@@ -94,6 +94,7 @@ describe('adding', () => {
   test('refuses more than is in stock, and a closed order', async () => {
     seat('A', 1, [], { status: 'completed' })
     await submitAddDishes(
+      {},
       'A',
       [dishLine(fish, { quantity: 3 })],
       [{ ...fish, stock_enabled: 1, stock: 2 }],
@@ -261,6 +262,49 @@ describe('splitting', () => {
     expect(room.told.at(-1)).toBe('拆台失败：源订单 A 状态已变化（可能已结账），拆台失败')
     expect(order('A').status).toBe('confirmed')
   })
+})
+
+describe('when the answer is lost', () => {
+  beforeEach(() => {
+    vi.spyOn(console, 'error').mockReturnValue()
+    seat('A', 1, [[10, 3]])
+    loseAnswer()
+  })
+
+  test('a return is still found to stand, and reaches the kitchen', async () => {
+    await giveBack(1, 1)
+    expect(room.told).toEqual(['退菜成功'])
+    await vi.waitUntil(() => room.notices.length)
+  })
+
+  test('and so is the question after it, the next press adds nothing', async () => {
+    const { query } = window.mensaro.db
+    const reads = vi.spyOn(window.mensaro.db, 'query')
+    reads.mockImplementation((...read) =>
+      line(2) ? Promise.reject(new Error('连接已断开')) : query(...read),
+    )
+    const attempt = {}
+    expect(await addFish('A', attempt)).toBe(false)
+    reads.mockRestore()
+    expect(await addFish('A', attempt)).toBe(true)
+    expect(room.told).toEqual([
+      '增菜失败：连接已断开',
+      '上一次增菜已经成功，本次没有再提交，请核对订单',
+    ])
+    expect(order('A').final_amount).toBe(80)
+    await vi.waitUntil(() => line(2).kitchen_printed)
+  })
+})
+
+test('a refused helping is not taken for the same one before it, and can be tried again', async () => {
+  seat('A', 1, [])
+  await addFish('A')
+  const attempt = {}
+  await room.outrun(pay('A'), () => addFish('A', attempt))
+  expect(room.told.at(-1)).toContain('增菜失败')
+  room.db.exec(`UPDATE orders SET status = 'confirmed'`)
+  await addFish('A', attempt)
+  expect(order('A').final_amount).toBe(100)
 })
 
 const pay = (no: string) => `UPDATE orders SET status = 'completed' WHERE order_no = '${no}'`

@@ -1,14 +1,16 @@
+import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
 import { toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
-import { act, fail, refuse } from '@/ui/core/actions'
-import { dbQuery } from '@/ui/core/database'
+import { act, fail, refuse, succeed } from '@/ui/core/actions'
+import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder, printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
-import { addLog } from '@/ui/core/staff/operationLog'
+import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
-import { changeTables } from '@/ui/core/tableChanges'
+import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
@@ -35,27 +37,40 @@ interface Plan {
   tellKitchen?: () => unknown
 }
 
+/** One opening of a dialog, which remembers what its last press sent. */
+export interface Attempt {
+  sent?: Plan & { isWritten(): Promise<boolean> }
+}
+
 /** The orders are read once the question is answered, so that the amounts start from what is stored. */
 async function changeOrders(
   action: '增菜' | '退菜' | '转台' | '并台' | '拆台',
   question: string | null,
   makePlan: (now: string) => Promise<Plan | false>,
+  attempt: Attempt = {},
 ): Promise<boolean> {
-  let plan = false as Plan | false
   const confirm = `确认${action}`
-  const done = await changeTables({
-    question: question ? { text: question, title: confirm, confirm } : undefined,
-    async write() {
-      plan = await makePlan(formatLocalDateTime(new Date()))
-      return plan && plan.statements
-    },
-    failure: `${action}失败：`,
-    success: `${action}成功`,
-  })
-  if (!done || !plan) return false
-  void addLog(logged(action, plan.log))
-  void plan.tellKitchen?.()
-  return true
+  if (question && !(await confirmAction(question, { title: confirm, confirm }))) return false
+  try {
+    if (await attempt.sent?.isWritten()) {
+      refuse(`上一次${action}已经成功，本次没有再提交，请核对订单`)
+    } else {
+      const plan = await makePlan(formatLocalDateTime(new Date()))
+      if (!plan) return false
+      const { statement, isWritten } = await prepareReceipt(logged(action, plan.log))
+      attempt.sent = { ...plan, isWritten }
+      const reply = await dbTransaction([...plan.statements, statement])
+      // Where only the answer was lost, the kitchen still has to hear of it.
+      if (!reply.success && !(await isWritten().catch(() => false))) throw new Error(reply.error)
+      succeed(`${action}成功`)
+    }
+    void attempt.sent?.tellKitchen?.()
+    return true
+  } catch (error) {
+    return fail(`${action}失败：`, messageOf(error))
+  } finally {
+    announceTables()
+  }
 }
 
 const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
@@ -66,12 +81,18 @@ export const stockOf = (dishes: Dish[], id: Id): number | undefined => {
   return dish?.stock_enabled === 1 ? Number(dish.stock ?? 0) : undefined
 }
 
-export async function submitAddDishes(orderNo: string, lines: CartLine[], dishes: Dish[]) {
+/** No guard can tell a second try from a second helping; the attempt does. */
+export async function submitAddDishes(
+  attempt: Attempt,
+  orderNo: string,
+  lines: CartLine[],
+  dishes: Dish[],
+) {
   for (const { id, name, quantity } of lines) {
     const stock = stockOf(dishes, id) ?? Infinity
     if (quantity > stock) return refuse(`「${name}」库存不足（剩 ${stock}，需 ${quantity}）`)
   }
-  return changeOrders('增菜', null, async (now) => {
+  async function makePlan(now: string) {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
     if (!['pending', 'confirmed'].includes(order.status))
@@ -82,7 +103,8 @@ export async function submitAddDishes(orderNo: string, lines: CartLine[], dishes
       log: `订单 ${orderNo} 增菜 ${lines.length} 项：${added}`,
       tellKitchen: () => autoPrintKitchenOrder(orderNo),
     }
-  })
+  }
+  return changeOrders('增菜', null, makePlan, attempt)
 }
 
 export async function submitDishRefund(wanted: Omit<DishReturn, 'operator'>) {

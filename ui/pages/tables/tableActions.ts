@@ -60,7 +60,7 @@ export function saveTable(table: Table | null, fields: TableFields): Promise<boo
   const [word, result] = table ? ['编辑', '更新'] : ['新增', '新增']
   return changeTables({
     right: table ? 'table_edit' : 'table_create',
-    write: table ? editTable(table.id, fields) : addTable(fields),
+    write: table ? editTable(table, fields) : addTable(fields),
     failure: `${result}失败：`,
     ifTaken: `${result}失败：桌号「${fields.number}」已存在`,
     success: `${result}成功`,

@@ -2,8 +2,7 @@ import { reactive } from 'vue'
 import { formatLocalDateTime } from '@/common/time'
 import { act } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
-import { deleteStoredImage, loadImageDataURL, selectLayoutBackground } from '@/ui/core/images'
-import { isInlineImage } from '@/ui/lib/imageUse'
+import { loadImageDataURL, removeUnusedImages, selectLayoutBackground } from '@/ui/core/images'
 import { readSetting } from '@/ui/lib/settings/readSetting'
 import { logged } from './tableActions'
 
@@ -43,12 +42,12 @@ export function useLayoutBackground() {
       log: logged('设置背景', '上传了桌台布局背景图片'),
       reload: show,
     })
-    if (!done) await deleteStoredImage(path)
+    if (!done) await removeUnusedImages([path])
   }
 
   async function clear(word: string, question: string): Promise<void> {
     let path: string | undefined
-    const done = await act({
+    await act({
       right: 'table_layout',
       question: { text: question },
       async write() {
@@ -60,7 +59,7 @@ export function useLayoutBackground() {
       log: logged('清除背景', '清除了桌台布局背景图片'),
       reload: show,
     })
-    if (done && path && !isInlineImage(path)) await deleteStoredImage(path)
+    await removeUnusedImages([path])
   }
 
   void show()

@@ -1,18 +1,16 @@
 import { messageOf } from '@/common/error'
 import { fail, succeed } from '@/ui/core/actions'
-import { deleteStoredImage, selectTableIcon } from '@/ui/core/images'
+import { removeUnusedImages, selectTableIcon } from '@/ui/core/images'
 import type { TableFields } from '@/ui/lib/tables/tableSetup'
 
 /** Keeps the image store free of icons that no table shows, and never loses one that a table does. */
 export function useTableIcon(fields: TableFields) {
-  /** Uploaded since the form opened, and not saved. */
-  let uploaded: string | null = null
-
-  const discard = (path: string | null | undefined) => void deleteStoredImage(path).catch(() => {})
+  /** Those that the form has shown since it opened; the stored rows decide which of them stay. */
+  const shown: (string | null)[] = []
 
   function replace(path: string | null) {
-    discard(uploaded)
-    fields.custom_icon = uploaded = path
+    shown.push(fields.custom_icon, path)
+    fields.custom_icon = path
   }
 
   async function pick() {
@@ -28,15 +26,5 @@ export function useTableIcon(fields: TableFields) {
     }
   }
 
-  function savedOver(stored: string | null | undefined) {
-    uploaded = null
-    if (stored !== fields.custom_icon) discard(stored)
-  }
-
-  function close() {
-    discard(uploaded)
-    uploaded = null
-  }
-
-  return { pick, remove: () => replace(null), savedOver, close }
+  return { pick, remove: () => replace(null), close: () => removeUnusedImages(shown.splice(0)) }
 }
