@@ -101,3 +101,18 @@ export const hexDigits = (id: unknown, digits = 0): string =>
   Number(id).toString(16).toUpperCase().padStart(digits, '0')
 
 export const hexId = (id: unknown, digits = 0): string => `0x${hexDigits(id, digits)}`
+
+/** The printer that the host proposes to make of a tested device. */
+export interface Suggestion {
+  name: string
+  connection_type: string
+  print_mode: string
+  paper_size?: string
+  system_printer_name?: string
+  usb_vendor_id?: number | string
+  usb_product_id?: number | string
+  serial_port?: string
+  baud_rate?: number
+  ip_address?: string
+  port?: number
+}

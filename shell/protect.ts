@@ -3,9 +3,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import type * as Keyring from '@napi-rs/keyring'
+import { isProtected, protectedPrefix } from '@/common/protectedText'
 import { userDataDir } from './paths'
 
-const prefix = 'protected:v1:'
 const KEY_LENGTH = 32
 
 /** The key in the system's per-user storage; undefined where there is none. */
@@ -56,10 +56,8 @@ export function protectText(text: string): string {
   const nonce = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', key, nonce)
   const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
-  return prefix + Buffer.concat([nonce, cipher.getAuthTag(), encrypted]).toString('base64')
+  return protectedPrefix + Buffer.concat([nonce, cipher.getAuthTag(), encrypted]).toString('base64')
 }
-
-export const isProtected = (text: string): boolean => text.startsWith(prefix)
 
 /**
  * The plain text; a text that was never protected comes back as it is. Null for one that this user
@@ -67,7 +65,7 @@ export const isProtected = (text: string): boolean => text.startsWith(prefix)
  */
 export function unprotectText(text: string): string | null {
   if (!isProtected(text)) return text
-  const data = Buffer.from(text.slice(prefix.length), 'base64')
+  const data = Buffer.from(text.slice(protectedPrefix.length), 'base64')
   for (const key of knownKeys()) {
     try {
       const decipher = createDecipheriv('aes-256-gcm', key, data.subarray(0, 12))

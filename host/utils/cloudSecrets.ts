@@ -1,5 +1,6 @@
 import { readRecord } from '@/common/json'
-import { isProtected, protectText, unprotectText } from '@/shell/protect'
+import { isProtected } from '@/common/protectedText'
+import { protectText, unprotectText } from '@/shell/protect'
 
 const secretKeys = ['feie_ukey', 'xp_ukey', 'yly_client_secret', 'yly_msign']
 

@@ -40,6 +40,7 @@ const pages: Record<string, () => Promise<Component>> = {
   Reservations: () => import('@/ui/pages/reservations/ReservationsPage.vue'),
   Orders: () => import('@/ui/pages/orders/OrdersPage.vue'),
   Employees: () => import('@/ui/pages/employees/EmployeesPage.vue'),
+  Print: () => import('@/ui/pages/print/PrintPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
   Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),
   About: () => import('@/ui/pages/about/AboutPage.vue'),

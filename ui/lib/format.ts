@@ -26,6 +26,10 @@ export function formatDate(
   return pattern.replace(tokens, (token) => parts[token])
 }
 
+/** A date and time as it is stored, without reading it. */
+export const formatStoredTime = (time: unknown): string =>
+  time ? String(time).replace('T', ' ').slice(0, 19) : '-'
+
 /** A rate given as a fraction, in the usual tenths: 0.85 is "8.5折". */
 export function formatDiscount(rate: number | null | undefined): string {
   if (rate == null || rate >= 1) return '无'

@@ -1,6 +1,7 @@
+import { isProtected } from '@/common/protectedText'
 import { get, run } from '@/host/db'
 import { revealSecret } from '@/host/utils/cloudSecrets'
-import { isProtected, protectText } from '@/shell/protect'
+import { protectText } from '@/shell/protect'
 import { sendRequest, type RelayAccount } from './relay'
 
 export const SECRET_MASK = '••••••••'

@@ -1,6 +1,12 @@
 import { messageOf } from '@/common/error'
 import { escapeHtml } from '@/common/html'
-import { hexId, networkPort, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
+import {
+  hexId,
+  networkPort,
+  normalizeUsbId,
+  type PrinterConfig,
+  type Suggestion,
+} from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import { parsePaperSizeInMicrons } from '@/host/utils/printer-utils'
 import { PageNotMade, type SystemPrinter } from '@/shell/printing'
@@ -124,8 +130,7 @@ export interface DiscoveredDevice extends Partial<SystemPrinter> {
 interface DeviceTest {
   success: boolean
   message: string
-  /** The fields of the printer that could be made of the device. */
-  suggestedConfig?: Record<string, unknown>
+  suggestedConfig?: Suggestion
 }
 
 const testPage = (displayName: string) => `<!doctype html>

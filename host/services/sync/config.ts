@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { isProtected } from '@/common/protectedText'
 import type { Connection } from '@/host/db/connection'
-import { isProtected, protectText, unprotectText } from '@/shell/protect'
+import { protectText, unprotectText } from '@/shell/protect'
 import { log, orLog } from './log'
 
 /** What the settings may change. */

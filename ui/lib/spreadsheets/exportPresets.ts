@@ -1,5 +1,6 @@
 import { parseJson } from '@/common/json'
 import { formatAmount } from '@/common/money'
+import { formatStoredTime } from '@/ui/lib/format'
 import type { CellValue, ExportColumn } from './exportColumns'
 
 type Format = (value: CellValue) => CellValue
@@ -123,6 +124,18 @@ export const logColumns: ExportColumn[] = [
   { header: '操作时间', key: 'created_at', width: 20 },
 ]
 
+export const printTypeLabels: Record<string, string> = {
+  receipt: '收银小票',
+  kitchen: '厨房单',
+  label: '标签',
+}
+
+export const printModeLabels: Record<string, string> = {
+  escpos: 'ESC/POS',
+  html: 'HTML',
+  cloud: '云打印',
+}
+
 export const printHistoryColumns: ExportColumn[] = [
   { header: 'ID', key: 'id', width: 8 },
   { header: '打印机', key: 'printer_name', width: 18, format: orElse('未知') },
@@ -130,7 +143,7 @@ export const printHistoryColumns: ExportColumn[] = [
     header: '类型',
     key: 'print_type',
     width: 12,
-    format: labelled({ receipt: '收银小票', kitchen: '厨房单', label: '标签' }),
+    format: labelled(printTypeLabels),
   },
   { header: '订单号', key: 'order_no', width: 18, format: orDash },
   { header: '桌台号', key: 'table_no', width: 10, format: orDash },
@@ -138,7 +151,7 @@ export const printHistoryColumns: ExportColumn[] = [
     header: '打印方式',
     key: 'print_mode',
     width: 12,
-    format: labelled({ escpos: 'ESC/POS', html: 'HTML', cloud: '云打印' }),
+    format: labelled(printModeLabels),
   },
   {
     header: '状态',
@@ -148,12 +161,7 @@ export const printHistoryColumns: ExportColumn[] = [
   },
   { header: '份数', key: 'copies', width: 8, format: (value: CellValue) => value ?? 1 },
   { header: '耗时', key: 'duration', width: 12, format: ifNonZero((value) => `${value}ms`) },
-  {
-    header: '时间',
-    key: 'created_at',
-    width: 20,
-    format: (value) => (value ? String(value).replace('T', ' ').slice(0, 19) : '-'),
-  },
+  { header: '时间', key: 'created_at', width: 20, format: formatStoredTime },
   { header: '错误信息', key: 'error_message', width: 30, format: orDash },
 ]
 

@@ -1,0 +1,41 @@
+import { describe } from 'vitest'
+import { startBusyApplication } from '@/testing/busyApplication'
+
+const { page, measure, goTo, press, click } = await startBusyApplication()
+
+async function leave() {
+  await goTo('/about')
+  await page.waitForSelector('#tab-printers', { hidden: true })
+}
+
+async function atTheHistory() {
+  await leave()
+  await goTo('/print')
+  await press('打印调试')
+  await press('打印历史')
+  await page.waitForSelector('#pane-history .el-table__row')
+}
+
+describe('printing on the busy store (goal: no statement holds the host for more than 50 ms)', () => {
+  measure('to the printers', {
+    before: leave,
+    act: () => goTo('/print'),
+    until: '#pane-printers .el-table__row',
+  })
+
+  measure('to the page, until its history is counted', {
+    before: leave,
+    act: () => goTo('/print'),
+    until: () =>
+      /本月打印\s*[1-9]/.test(document.querySelector('#pane-history')?.textContent ?? ''),
+  })
+
+  measure('the failed prints', {
+    before: async () => {
+      await atTheHistory()
+      await click('#pane-history .choice')
+    },
+    act: () => press('失败'),
+    until: () => !document.querySelector('#pane-history .el-tag--success'),
+  })
+})

@@ -1,0 +1,156 @@
+import type { Id } from '@/common/id'
+import { isRecord, parseJson, readRecord } from '@/common/json'
+import { networkPort, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
+import type { GuardedStatement } from '@/common/sql'
+import { updateById } from '@/ui/lib/sql'
+import { cloudProblem, readCloudConfig, type CloudConfig } from './cloudServices'
+import { insertPrinter, protectedConfig, type StoredPrinter } from './printers'
+
+interface ConnectionConfig {
+  /** The name of a serial port, or the TCP port of a page printer. */
+  port?: string | number
+  baud_rate?: number
+  ip?: string
+  address?: string
+  name?: string
+  system_printer_name?: string
+}
+
+/** What the editor holds. Values and keys that it has no control for pass through it. */
+export interface PrinterDraft {
+  /** A new printer has none. */
+  id?: Id
+  name: string
+  type: string | null
+  device_name: string
+  connection_type: string
+  print_mode: string
+  paper_size: string
+  custom_width: number
+  custom_height: number
+  dpi: number | null
+  connection: ConnectionConfig
+  escpos: PrinterConfig
+  cloud: CloudConfig
+}
+
+export const newPrinterDraft = (): PrinterDraft => ({
+  name: '',
+  type: 'thermal',
+  device_name: '',
+  connection_type: 'usb',
+  print_mode: 'escpos',
+  paper_size: '58mm',
+  custom_width: 58,
+  custom_height: 200,
+  dpi: 300,
+  connection: { port: 'COM1', baud_rate: 9600, ip: '', address: '', name: '' },
+  escpos: { type: 'usb', vendorId: '', productId: '', ip: '', port: 9100 },
+  cloud: readCloudConfig(),
+})
+
+export function draftOf(row: StoredPrinter): PrinterDraft {
+  const usual = newPrinterDraft()
+  const paper = readRecord(row.paper_size)
+  const custom = paper.size === 'custom' ? paper : undefined
+  const config = parseJson(row.escpos_config ?? '')
+  // A cloud printer that now prints pages still has its account there.
+  const isCloud = isRecord(config) && (row.print_mode === 'cloud' || 'service' in config)
+  return {
+    id: row.id,
+    name: row.name,
+    type: row.type,
+    device_name: row.device_name ?? '',
+    connection_type: row.connection_type || 'usb',
+    print_mode: row.print_mode || 'html',
+    paper_size: custom ? 'custom' : row.paper_size || '80mm',
+    custom_width: Number(custom?.width) || 80,
+    custom_height: Number(custom?.height) || 200,
+    dpi: row.dpi || 300,
+    connection: row.connection_config ? readRecord(row.connection_config) : usual.connection,
+    escpos: isRecord(config) && !isCloud ? config : usual.escpos,
+    cloud: isCloud ? readCloudConfig(config) : usual.cloud,
+  }
+}
+
+const deviceTypes: Record<string, string | undefined> = {
+  usb: 'usb',
+  serial: 'serial',
+  bluetooth: 'bluetooth',
+  wifi: 'network',
+  ethernet: 'network',
+  network: 'network',
+}
+
+const escposConfig = ({ escpos, connection_type }: PrinterDraft): PrinterConfig => ({
+  ...escpos,
+  type: deviceTypes[connection_type] ?? escpos.type,
+})
+
+export const isOnNetwork = ({ connection_type }: PrinterDraft) =>
+  connection_type === 'wifi' || connection_type === 'ethernet'
+
+/** Where the address of a printer on the network stands. */
+export const addressOf = (draft: PrinterDraft) =>
+  draft.print_mode === 'escpos' ? draft.escpos : draft.connection
+
+export const needsDeviceName = ({ connection_type, print_mode }: PrinterDraft) =>
+  connection_type === 'usb' && print_mode === 'html'
+
+const lacksUsbIds = ({ vendorId, productId }: PrinterConfig) => !vendorId || !productId
+
+/** Why the draft can't be saved. */
+export function draftProblem(draft: PrinterDraft): string | undefined {
+  const { connection_type: type, print_mode: mode, connection } = draft
+  if (!draft.name) return '请输入打印机名称'
+  if (mode === 'cloud') return cloudProblem(draft.cloud)
+  if (needsDeviceName(draft) && !draft.device_name) return '请输入USB设备名称'
+  if (type === 'usb' && mode === 'escpos' && lacksUsbIds(draft.escpos)) {
+    return '请填写USB打印机的VID和PID'
+  }
+  if (isOnNetwork(draft) && !addressOf(draft).ip) return '请输入IP地址'
+  if (type === 'serial' && !connection.port) return '请输入串口号'
+  if (type === 'bluetooth' && !connection.port) return '请输入蓝牙打印机的虚拟串口号（如 COM3）'
+}
+
+export function savePrinter(draft: PrinterDraft, now: string): GuardedStatement {
+  const { id, name, type, device_name, connection_type, print_mode, paper_size } = draft
+  const custom = { size: 'custom', width: draft.custom_width, height: draft.custom_height }
+  const row = {
+    name,
+    type,
+    device_name,
+    connection_type,
+    connection_config: JSON.stringify(draft.connection),
+    print_mode,
+    paper_size: paper_size === 'custom' ? JSON.stringify(custom) : paper_size,
+    dpi: draft.dpi || 300,
+  }
+  const config = { escpos: escposConfig(draft), cloud: draft.cloud }[print_mode] ?? null
+  if (id === undefined) return insertPrinter(row, config, now)
+  return updateById('printers', id, {
+    ...row,
+    escpos_config: protectedConfig(config, 'escpos_config'),
+  })
+}
+
+/** The device of an unsaved draft, or the words that ask for what is missing. */
+export function deviceToTest(draft: PrinterDraft): PrinterConfig | string {
+  const config = escposConfig(draft)
+  const { type, ip, vendorId, productId } = config
+  switch (type) {
+    case 'usb':
+      if (lacksUsbIds(config)) return '请先配置VID和PID，或点击"扫描USB打印机"自动获取'
+      return { type, vendorId: normalizeUsbId(vendorId), productId: normalizeUsbId(productId) }
+    case 'network':
+      return ip ? { type, ip, port: networkPort(config.port) } : '请输入打印机IP地址'
+    case 'serial':
+    case 'bluetooth': {
+      const { port, address, baud_rate } = draft.connection
+      if (port || address) return { type, port: port || address, baudRate: baud_rate || 9600 }
+      return type === 'serial' ? '请输入串口号' : '请输入蓝牙虚拟串口号'
+    }
+    default:
+      return { type }
+  }
+}

@@ -1,0 +1,45 @@
+import type { PrinterRow } from '@/common/printerConfig'
+import { insertInto, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
+
+export interface StoredPrinter extends PrinterRow {
+  type: string | null
+  connection_config: string | null
+  escpos_config: string | null
+  created_at: string
+}
+
+export const printersSql = 'SELECT * FROM printers ORDER BY created_at DESC, id DESC'
+
+export const purposes = { cashier: '收银打印机', kitchen: '厨房打印机', label: '标签打印机' }
+export type Purpose = keyof typeof purposes
+
+export const purposeLabels: Record<string, string | undefined> = {
+  ...purposes,
+  thermal: '热敏打印机（旧）',
+  normal: '普通打印机（旧）',
+}
+
+export const connectionLabels: Record<string, string | undefined> = {
+  usb: 'USB',
+  serial: '串口',
+  wifi: 'WIFI',
+  ethernet: '网络',
+  bluetooth: '蓝牙',
+}
+
+export const connectionTypeLabel = (type: string): string =>
+  type === 'system' ? '系统打印机' : (connectionLabels[type] ?? type)
+
+/** The one way to write `escpos_config`, which may hold a cloud service's secrets. */
+export const protectedConfig = (config: object | null, stored = 'NULL'): SqlExpression => ({
+  sql: `protect_cloud_config(COALESCE(?, ${stored}))`,
+  params: [config && JSON.stringify(config)],
+})
+
+export const insertPrinter = (row: SqlRow, config: object | null, now: string) =>
+  insertInto('printers', {
+    ...row,
+    escpos_config: protectedConfig(config),
+    status: 1,
+    created_at: now,
+  })

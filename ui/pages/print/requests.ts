@@ -1,0 +1,42 @@
+import { messageOf } from '@/common/error'
+import type { Bridge } from '@/host/bridge/bridge'
+import { createLogger } from '@/ui/core/log'
+
+export const log = createLogger('PrintView')
+
+type Engine = Bridge['print']
+
+/** The reply of a member of the printing engine that succeeded. */
+export type Success<Member extends keyof Engine> = Extract<
+  Awaited<ReturnType<Engine[Member]>>,
+  { success: true }
+>
+
+/** What every kind of print answers. */
+export interface Outcome {
+  success: boolean
+  error?: string
+  thrown?: true
+}
+
+/** Lets a call that broke off answer like one that was refused; only `thrown` tells them apart. */
+export async function attempt<Reply extends { success: boolean }>(
+  call: (engine: Engine) => Promise<Reply>,
+): Promise<
+  | (Reply & { thrown?: undefined })
+  | { success: false; error: string; thrown: true; data?: undefined; message?: undefined }
+> {
+  try {
+    return await call(window.mensaro.print)
+  } catch (error) {
+    log.error('请求失败:', error)
+    return { success: false, error: messageOf(error), thrown: true }
+  }
+}
+
+/** For `useLoad`, which wants a failure thrown. */
+export async function succeeded<Reply extends Outcome>(request: Promise<Reply>) {
+  const reply = await request
+  if (!reply.success) throw new Error(reply.error)
+  return reply as Extract<Reply, { success: true }>
+}

@@ -1,0 +1,259 @@
+import { ElMessage } from 'element-plus'
+import { reactive, ref, watch } from 'vue'
+import { hexDigits, hexId } from '@/common/printerConfig'
+import { formatLocalDateTime } from '@/common/time'
+import type { LogLine } from '@/host/bridge/events'
+import { fail, refuse, succeed } from '@/ui/core/actions'
+import { dbRun } from '@/ui/core/database'
+import { plainReason } from '@/ui/lib/plainReason'
+import { brandBefore, type Brand, type WizardTest } from '@/ui/lib/printing/brands'
+import { simpleTestPage } from '@/ui/lib/printing/testPages'
+import {
+  buildWizardPrinterConfig,
+  needsSystemPrinter,
+  newWizardForm,
+  saveWizardPrinter,
+  wizardProblem,
+  type WizardForm,
+} from '@/ui/lib/printing/wizardForm'
+import { logLine, type Level } from '@/ui/pages/print/logLines'
+import { attempt, type Outcome, type Success } from '@/ui/pages/print/requests'
+import { useBusy } from '@/ui/pages/print/useBusy'
+
+interface DetectedDevice {
+  displayName: string
+  kind: string
+  details: string
+  /** What choosing it puts into the form. */
+  fields: Partial<WizardForm>
+}
+
+function printTest(
+  form: WizardForm,
+  command: 'testEscpos' | 'testEscposDetailed',
+): Promise<Outcome> {
+  const { print } = window.mensaro
+  if (form.printMode !== 'html')
+    return print[command]({ printerConfig: buildWizardPrinterConfig(form) })
+  const { systemPrinterName: printerName, paperSize: pageSize } = form
+  return print.receipt({ html: simpleTestPage(printerName, pageSize), printerName, pageSize })
+}
+
+export const wizardTests = {
+  basic: {
+    title: '基础测试',
+    button: '开始测试',
+    start: '开始基础打印测试...',
+    send: (form: WizardForm) => printTest(form, 'testEscpos'),
+    passed: ['✓ 基础打印测试成功！'],
+    success: '打印测试成功！请检查打印机输出',
+    failure: '打印测试失败: ',
+  },
+  advanced: {
+    title: '高级测试',
+    button: '高级测试',
+    start: '开始高级打印测试（二维码、条码）...',
+    send: (form: WizardForm) => printTest(form, 'testEscposDetailed'),
+    passed: ['✓ 高级打印测试成功！'],
+    success: '高级测试成功！请检查二维码和条码是否正常',
+    failure: '高级测试失败: ',
+  },
+  drawer: {
+    title: '蜂鸣测试',
+    button: '蜂鸣测试',
+    start: '发送钱箱脉冲指令（ESC p 0 50 200）...',
+    send: (form: WizardForm): Promise<Outcome> =>
+      window.mensaro.print.sendRawCommands({
+        printerConfig: buildWizardPrinterConfig(form),
+        commands: [0x1b, 0x70, 0, 50, 200],
+      }),
+    passed: ['✓ 钱箱脉冲发送成功！', '接钱箱的打印机应听到钱箱弹开声'],
+    success: '钱箱脉冲发送成功！',
+    failure: '钱箱脉冲发送失败: ',
+  },
+}
+
+export function useWizard(brand: Brand, onSaved: () => void) {
+  const step = ref('detect')
+  const form = reactive(newWizardForm(brand))
+  const lines = ref<LogLine[]>([])
+  const devices = ref<DetectedDevice[]>([])
+  const selected = ref<DetectedDevice>()
+  const detectionDone = ref(false)
+  const testPassed = ref(false)
+  const serialPorts = ref<string[]>([])
+  const systemPrinters = ref<Success<'getPrinters'>['data']>([])
+
+  const note = (level: Level, message: string) => void lines.value.push(logLine(level, message))
+
+  async function loadSerialPorts() {
+    const reply = await attempt((engine) => engine.discoverAllDevices())
+    serialPorts.value = reply.success ? reply.data.serial.map(({ path }) => path) : []
+  }
+
+  async function loadSystemPrinters() {
+    const reply = await attempt((engine) => engine.getPrinters())
+    if (reply.success) systemPrinters.value = reply.data
+  }
+
+  watch(
+    () => form.connectionType,
+    (type) => {
+      if (type === 'serial') void loadSerialPorts()
+      if (type === 'system') form.printMode = 'html'
+    },
+  )
+  watch(
+    () => needsSystemPrinter(form) && form.connectionType,
+    (needed) => needed && loadSystemPrinters(),
+  )
+
+  const ownUsbDevices = (attached: Success<'getUSBPrinters'>['data']) =>
+    attached.flatMap(({ vendorId, productId }): DetectedDevice[] => {
+      const model = brand.usbModels.find(
+        (each) => each.vendorId === vendorId && each.productId === productId,
+      )
+      if (!model) return []
+      const { idDigits } = brand
+      const ids = {
+        vendorId: hexDigits(vendorId, idDigits),
+        productId: hexDigits(productId, idDigits),
+      }
+      return [
+        {
+          displayName: `${model.name} (USB)`,
+          kind: 'USB',
+          details: `VID: ${hexId(vendorId, idDigits)}  PID: ${hexId(productId, idDigits)}`,
+          fields: { name: model.name, connectionType: 'usb', ...ids },
+        },
+      ]
+    })
+
+  const ownSystemPrinters = () =>
+    systemPrinters.value
+      .filter(({ name }) => brand.systemNames.test(name))
+      .map(({ name, displayName }): DetectedDevice => ({
+        displayName: `${displayName} (系统)`,
+        kind: '系统',
+        details: `系统名称: ${name}`,
+        fields: { name, connectionType: 'system', systemPrinterName: name },
+      }))
+
+  async function detectBrandDevices() {
+    devices.value = []
+    selected.value = undefined
+    lines.value = []
+    note('INFO', `开始检测 ${brandBefore(brand, '设备')}...`)
+    note('INFO', '扫描 USB 设备...')
+    const reply = await attempt((engine) => engine.getUSBPrinters())
+    if (reply.thrown) {
+      note('ERROR', `检测失败: ${reply.error}`)
+      return fail('设备检测失败: ', reply.error)
+    }
+    const usb = ownUsbDevices(reply.data ?? [])
+    if (usb.length) note('SUCCESS', `找到 ${usb.length} 个 ${brand.name} USB 设备`)
+    else if (reply.success) note('WARNING', `未找到 ${brand.name} USB 设备`)
+
+    note('INFO', '扫描网络打印机...')
+    note('INFO', '扫描串口设备...')
+    await loadSerialPorts()
+    note('INFO', '扫描系统打印机...')
+    await loadSystemPrinters()
+    const system = ownSystemPrinters()
+    if (system.length) note('SUCCESS', `找到 ${system.length} 个 ${brand.name} 系统打印机`)
+
+    const count = (devices.value = [...usb, ...system]).length
+    if (count === 0) {
+      note('WARNING', `未检测到任何 ${brand.name} 设备，请检查连接或尝试手动配置`)
+      return refuse(`未检测到 ${brand.name} 设备`)
+    }
+    note('SUCCESS', `检测完成，共找到 ${count} 个设备`)
+    return succeed(`找到 ${count} 个 ${brand.name} 设备`)
+  }
+
+  const [detect, detecting] = useBusy(() =>
+    detectBrandDevices().finally(() => (detectionDone.value = true)),
+  )
+
+  function select(device: DetectedDevice) {
+    selected.value = device
+    Object.assign(form, device.fields)
+    note('INFO', `已选择设备: ${device.displayName}`)
+  }
+
+  function startManualConfig() {
+    selected.value = undefined
+    step.value = 'config'
+    ElMessage.info('请手动填写连接参数')
+  }
+
+  function validate() {
+    const problem = wizardProblem(form)
+    return !problem || refuse(problem)
+  }
+
+  const [test, testing] = useBusy(async (kind: WizardTest) => {
+    if (!validate()) return
+    const { start, send, passed, success, failure } = wizardTests[kind]
+    if (kind === 'basic') testPassed.value = false
+    note('INFO', start)
+    const reply = await attempt(() => send(form))
+    if (!reply.success) {
+      note('ERROR', `✗ ${reply.thrown ? '测试异常: ' : failure}${reply.error}`)
+      return fail(reply.thrown ? '测试失败: ' : failure, plainReason(reply.error ?? ''))
+    }
+    passed.forEach((line, index) => note(index ? 'INFO' : 'SUCCESS', line))
+    testPassed.value = true
+    succeed(success)
+  })
+
+  const [save, saving] = useBusy(async () => {
+    if (!validate()) return
+    if (!testPassed.value) return refuse('请先完成测试打印')
+    note('INFO', '正在保存配置...')
+    const { sql, params } = saveWizardPrinter(form, formatLocalDateTime(new Date()))
+    const reply = await dbRun(sql, params)
+    if (!reply.success) {
+      note('ERROR', `保存失败: ${reply.error}`)
+      return fail('保存失败: ', reply.error)
+    }
+    note('SUCCESS', '✓ 配置保存成功')
+    testPassed.value = false
+    succeed(`${brand.name} 打印机添加成功！`)
+    onSaved()
+  })
+
+  /** The form stays, for the next printer of the same kind. */
+  function reset() {
+    step.value = 'detect'
+    devices.value = []
+    selected.value = undefined
+    testPassed.value = false
+    lines.value = []
+  }
+
+  return reactive({
+    brand,
+    step,
+    form,
+    lines,
+    devices,
+    selected,
+    detectionDone,
+    testPassed,
+    serialPorts,
+    systemPrinters,
+    detecting,
+    testing,
+    saving,
+    loadSerialPorts,
+    detect,
+    select,
+    startManualConfig,
+    test,
+    save,
+    reset,
+  })
+}
+
+export type Wizard = ReturnType<typeof useWizard>
