@@ -24,6 +24,22 @@ const at = (year: number, month: number, day: number, hour = 12, minute = 0) =>
 const rows = (sql: string) => store.db.prepare(sql).all()
 
 describe('print history', () => {
+  test('pages and counts a long history like a short one, also within one second', async () => {
+    store.db.exec(`WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 25000)
+      INSERT INTO print_history (print_type, status, created_at)
+      SELECT 'receipt', IIF(i % 3, 'success', 'failed'), datetime('2026-01-01', (i % 900) || ' seconds') FROM n`)
+    const failed = rows(
+      `SELECT * FROM print_history WHERE status = 'failed' ORDER BY created_at DESC, id DESC`,
+    )
+    for (const offset of [0, 3000, 6500, 8300]) {
+      expect(await records['print:getHistory']({ status: 'failed', offset, limit: 500 })).toEqual({
+        success: true,
+        data: failed.slice(offset, offset + 500),
+        total: failed.length,
+      })
+    }
+  })
+
   test('a copy from the first row to its end', async () => {
     const added = await records['print:addHistory']({
       printerId: 1,

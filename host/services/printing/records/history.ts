@@ -37,11 +37,14 @@ export interface HistoryFilter {
   printerId?: Id | null
 }
 
+const COUNTED_AT_ONCE = 4000
+
+/** Goes back in time a piece at a time, counting each and reading those that the page lies in. */
 export async function getHistory(
   db: Connection,
   { limit, offset, status, printerId }: HistoryFilter,
 ) {
-  const conditions: string[] = []
+  const conditions = ['created_at >= ?', 'created_at < ?']
   const params: SqlValue[] = []
   // The plus signs leave the work to the start-up index, which has both columns in the right order.
   if (status) {
@@ -52,22 +55,32 @@ export async function getHistory(
     conditions.push('+printer_id = CAST(? AS INTEGER)')
     params.push(printerId)
   }
-  const rows = `FROM print_history ${conditions.length ? `WHERE ${conditions.join(' AND ')}` : ''}`
-  const data = db
-    .prepare(`SELECT * ${rows} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`)
-    .all<PrintHistoryRow>(...params, limit ?? 100, offset ?? 0)
-  await letOthersIn()
-  const { total } = db
-    .prepare(`SELECT COUNT(*) AS total ${rows}`)
-    .get<{ total: number }>(...params)!
+  const rows = `FROM print_history WHERE ${conditions.join(' AND ')}`
+  const startOfPiece = db.prepare(
+    `SELECT created_at FROM print_history WHERE created_at < ? ORDER BY created_at DESC LIMIT 1 OFFSET ?`,
+  )
+  const count = db.prepare(`SELECT COUNT(*) AS found ${rows}`)
+  const read = db.prepare(`SELECT * ${rows} ORDER BY created_at DESC, id DESC LIMIT ? OFFSET ?`)
+
+  const data: PrintHistoryRow[] = []
+  let total = 0
+  for (let before = '9999-12-31'; before; await letOthersIn()) {
+    const from = startOfPiece.get<PrintHistoryRow>(before, COUNTED_AT_ONCE)?.created_at ?? ''
+    const { found } = count.get<{ found: number }>(from, before, ...params)!
+    const skipped = Math.max(0, (offset ?? 0) - total)
+    const wanted = (limit ?? 100) - data.length
+    if (wanted > 0 && found > skipped) {
+      data.push(...read.all<PrintHistoryRow>(from, before, ...params, wanted, skipped))
+    }
+    total += found
+    before = from
+  }
   return { data, total }
 }
 
 const COUNTS = `COUNT(*) AS total, SUM(status = 'success') AS success, SUM(status = 'failed') AS failed`
 
 type PrinterCounts = { printer_name: string } & Record<keyof PrintCounts, number>
-
-const COUNTED_AT_ONCE = 10_000
 
 /** Over all rows, so in pieces. */
 async function countByPrinter(db: Connection): Promise<PrinterCounts[]> {
