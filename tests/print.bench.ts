@@ -38,4 +38,21 @@ describe('printing on the busy store (goal: no statement holds the host for more
     act: () => press('失败'),
     until: () => !document.querySelector('#pane-history .el-tag--success'),
   })
+
+  measure('the export', {
+    before: atTheHistory,
+    act: () => press('导出'),
+    until: () => document.body.innerText.includes('导出成功'),
+    rounds: 1,
+  })
+
+  measure('deleting a printer with its years of history', {
+    before: async () => {
+      await press('打印机管理')
+      await press('删除')
+    },
+    act: () => press('确定'),
+    until: () => document.body.innerText.includes('删除成功'),
+    rounds: 1,
+  })
 })

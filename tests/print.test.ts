@@ -68,7 +68,7 @@ async function save() {
   await closed()
 }
 
-test('a printer on the network is added and tested, and a switch that fails goes back', async () => {
+test('a printer on the network is added, tested and deleted, and a switch that fails goes back', async () => {
   await press('添加打印机')
   await enter('打印机名称', '后厨')
   await click('.el-dialog .el-select')
@@ -89,7 +89,17 @@ test('a printer on the network is added and tested, and a switch that fails goes
   await click('.el-table .el-switch')
   await says('状态更新失败：写不进')
   await app.page.waitForSelector('.el-table .el-switch.is-checked')
-  await run('DROP TRIGGER stuck')
+  await run(
+    'DROP TRIGGER stuck',
+    'INSERT INTO print_history (printer_id, print_type) SELECT id, type FROM printers',
+  )
+
+  await press('删除')
+  await press('确定')
+  await says('还没有打印机')
+  expect(await query('DELETE FROM print_history RETURNING printer_id')).toEqual([
+    { printer_id: null },
+  ])
 })
 
 test('a cloud printer prints, also after an edit, and its secret can be read nowhere', async () => {

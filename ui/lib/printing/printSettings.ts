@@ -1,20 +1,20 @@
-import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { readRows } from '@/ui/lib/read'
-import { marksFor } from '@/ui/lib/sql'
+import type { GuardedStatement } from '@/common/sql'
+import { onIfTrue, onUnlessFalse, text, whole } from '@/ui/lib/settings/fields'
 
-type Stored = Record<string, string | null | undefined>
+/** In the order in which they are saved. A printer is its id, or empty. */
+export const printKeys = {
+  default_receipt_printer: text(),
+  default_kitchen_printer: text(),
+  default_label_printer: text(),
+  auto_print: onUnlessFalse,
+  print_copies: whole(1),
+  receipt_footer: text('谢谢惠顾，欢迎再次光临！'),
+  print_logo: onIfTrue,
+  print_qrcode: onIfTrue,
+}
 
-/** Under their keys, in the order in which they are saved. A printer is its id, or empty. */
-export const printSettingsOf = (stored: Stored) => ({
-  default_receipt_printer: stored.default_receipt_printer ?? '',
-  default_kitchen_printer: stored.default_kitchen_printer ?? '',
-  default_label_printer: stored.default_label_printer ?? '',
-  auto_print: stored.auto_print !== 'false',
-  print_copies: Number.parseInt(stored.print_copies ?? '', 10) || 1,
-  receipt_footer: stored.receipt_footer || '谢谢惠顾，欢迎再次光临！',
-  print_logo: stored.print_logo === 'true',
-  print_qrcode: stored.print_qrcode === 'true',
-})
+/** Stored as soon as they are chosen. */
+export const printImageKeys = { print_logo_image: text(), print_qrcode_image: text() }
 
 export const printImages = [
   { key: 'print_logo_image', switchKey: 'print_logo', name: 'LOGO', size: '200x80' },
@@ -22,13 +22,6 @@ export const printImages = [
 ] as const
 
 export type PrintImage = (typeof printImages)[number]
-
-export async function readPrintSettings(query: QueryRows): Promise<Stored> {
-  const keys = [...Object.keys(printSettingsOf({})), ...printImages.map(({ key }) => key)]
-  const sql = `SELECT key, value FROM settings WHERE key IN (${marksFor(keys)})`
-  const rows = await readRows<{ key: string; value: string | null }>(query, sql, keys)
-  return Object.fromEntries(rows.map(({ key, value }) => [key, value]))
-}
 
 export function imageProblem({ type, size }: { type: string; size: number }): string | undefined {
   if (!type.startsWith('image/')) return '只能上传图片文件!'

@@ -1,5 +1,6 @@
+import type { Id } from '@/common/id'
 import type { PrinterRow } from '@/common/printerConfig'
-import { insertInto, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
+import { insertInto, updateRows, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
 
 export interface StoredPrinter extends PrinterRow {
   type: string | null
@@ -43,3 +44,16 @@ export const insertPrinter = (row: SqlRow, config: object | null, now: string) =
     status: 1,
     created_at: now,
   })
+
+export const DETACHED_AT_ONCE = 1000
+
+/** Left to the foreign key, years of history would lose their printer in one long statement. */
+export const detachHistory = (id: Id) =>
+  updateRows(
+    'print_history',
+    { printer_id: null },
+    {
+      sql: 'id IN (SELECT id FROM print_history WHERE printer_id = ? LIMIT ?)',
+      params: [id, DETACHED_AT_ONCE],
+    },
+  )

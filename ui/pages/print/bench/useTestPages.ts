@@ -16,7 +16,10 @@ import { useBusy } from '@/ui/pages/print/useBusy'
 
 function drawBarcode(content: string, options: JsBarcode.Options): Promise<string> {
   const drawing = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
-  JsBarcode(drawing, content, { width: 2, ...options })
+  // The library's own complaint is in English.
+  let fits = true
+  JsBarcode(drawing, content, { width: 2, ...options, valid: (valid) => (fits = valid) })
+  if (!fits) throw new Error(`内容不符合 ${options.format} 格式`)
   return readDataURL(
     new Blob([new XMLSerializer().serializeToString(drawing)], { type: 'image/svg+xml' }),
   )
