@@ -11,6 +11,7 @@ const { page, measure, goTo, press, click, says, query, findButton } = await sta
 async function leave() {
   await goTo('/notifications')
   await page.waitForSelector('.orders', { hidden: true })
+  await page.waitForFunction(() => !document.getAnimations().length)
 }
 
 async function open() {
@@ -19,7 +20,9 @@ async function open() {
   await findButton('详情')
 }
 
-const listed = () => /[1-9]/.test(document.querySelector('.orders .value')?.textContent ?? '')
+const listed = () =>
+  document.querySelector('.orders .el-table__row') &&
+  /[1-9]/.test(document.querySelector('.orders .value')?.textContent ?? '')
 const narrowed = () =>
   !document.querySelector('.el-pagination__total')!.textContent.includes('300000')
 
@@ -45,7 +48,12 @@ const [old] = await query<{ order_no: string; phone: string }>(
 )
 
 describe('the orders of the busy store (goal: no statement holds the host for more than 50 ms)', () => {
-  const toTheList = { before: leave, act: () => press('订单管理', 'nav'), until: listed }
+  const toTheList = {
+    before: leave,
+    act: () => press('订单管理', 'nav'),
+    until: listed,
+    rounds: 10,
+  }
   measure('the list with today’s figures (goal: under 200 ms)', toTheList)
 
   measure('a search for an old number (goal: under 500 ms)', search(old.order_no))

@@ -107,12 +107,17 @@ const readSlice = (query: QueryRows, { sql, params }: Slice, limit = -1, offset 
     [...params, limit, offset],
   )
 
-/** How many orders one statement may search, and read, without keeping the cashier waiting. */
+/** How many orders one statement may filter, search or read without keeping the cashier waiting. */
+const FILTERED_AT_ONCE = 160_000
 const SEARCHED_AT_ONCE = 50_000
 const READ_AT_ONCE = 1000
 
 /** Counts the matching orders; a page is then read from only the slices that hold it. */
-export async function findOrders(query: QueryRows, search: OrderSearch, size = SEARCHED_AT_ONCE) {
+export async function findOrders(
+  query: QueryRows,
+  search: OrderSearch,
+  size = search.keyword ? SEARCHED_AT_ONCE : FILTERED_AT_ONCE,
+) {
   const counted: { slice: Slice; first: number; end: number }[] = []
   let total = 0
   for (const slice of await slicesOf(query, search, size)) {

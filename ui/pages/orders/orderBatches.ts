@@ -48,6 +48,8 @@ export async function exportOrderRows(
   try {
     const orders = await read()
     if (!orders.length) return refuse('没有可导出的数据')
+    // The writer holds the page for seconds on years of orders: let it first say so.
+    await new Promise((painted) => setTimeout(painted, 50))
     const result = await exportOrders(orders)
     if (!result.success) return fail('导出失败：', result.error)
     return succeed(`导出成功！文件名：${result.fileName}`, {

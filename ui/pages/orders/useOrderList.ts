@@ -18,24 +18,24 @@ export function useOrderList() {
     employeeId: hasPermission('view_all_orders') ? undefined : getCurrentUserId(),
   })
 
-  let found: Awaited<ReturnType<typeof findOrders>>
-  const list = usePagedLoad('加载订单失败：', {
-    count: async () => (found = await findOrders(dbQuery, search())).total,
-    rows: (limit, offset) => found.readPage(limit, offset),
-  })
-
   const { data: today, load: loadTodayOrderStats } = useLoad(
     '今日统计加载失败：',
     () => queryRevenueSummary(dbQuery, [getTodayLocalDate(), getTodayLocalDate()]),
     summarise([]),
   )
 
-  const selection = useSelection(() => list.rows.value)
-
-  watch(list.rows, () => {
-    selection.clear()
-    void loadTodayOrderStats()
+  let found: Awaited<ReturnType<typeof findOrders>>
+  const list = usePagedLoad('加载订单失败：', {
+    async count() {
+      void loadTodayOrderStats()
+      found = await findOrders(dbQuery, search())
+      return found.total
+    },
+    rows: (limit, offset) => found.readPage(limit, offset),
   })
+
+  const selection = useSelection(() => list.rows.value)
+  watch(list.rows, selection.clear)
 
   let typing: ReturnType<typeof setTimeout> | undefined
   watch(
