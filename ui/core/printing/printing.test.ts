@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { openPageBridge } from '@/testing/pageBridge'
+import { salesOf } from '@/testing/sales'
 import { getKitchenPrinter } from './kitchenTickets'
 import {
   buildPrintOrderData,
@@ -8,6 +9,7 @@ import {
   getDefaultTemplate,
   getPrintCopies,
 } from './printing'
+import { readReceipt } from './receipts'
 
 test('each role finds its printer, also without one of its own', async () => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
@@ -60,4 +62,16 @@ test("a receipt has all fees, the room's too, or fails; it names who took the mo
 
   db.exec('DROP TABLE order_additional_fees')
   await expect(buildPrintOrderData(order, [])).rejects.toThrow('order_additional_fees')
+})
+
+test.each([
+  [1, null],
+  [0.85, '整单8.5折'],
+])('the receipt of an order stored with the rate %d says %s', async (rate, discount) => {
+  const sales = salesOf(openPageBridge())
+  sales.order('D1', '2026-03-01 12:00:00', 100, { discount_rate: rate })
+  sales.line('D1', 1, 100)
+  const { order, lines } = await readReceipt('D1')
+  const page = await generateReceiptHtml(order, lines, await getDefaultTemplate('receipt'))
+  expect(page.match(/整单.*?折/)?.[0] ?? null).toBe(discount)
 })
