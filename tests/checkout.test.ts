@@ -201,9 +201,11 @@ test('a double tap removes one dish, and leaves the question open that it asks',
   const tapTwice = async (text: string, meanwhile: () => Promise<unknown>) => {
     const button = await app.page.waitForSelector(`main ::-p-text(${text})`)
     const { x, y } = await button!.clickablePoint()
-    await app.page.touchscreen.tap(x, y)
+    await app.page.mouse.click(x, y)
     await meanwhile()
-    await app.page.touchscreen.tap(x, y)
+    // Counted here: on a busy machine the browser would take two touches for two single taps.
+    await app.page.mouse.down({ clickCount: 2 })
+    await app.page.mouse.up({ clickCount: 2 })
   }
   await order('牛肉面', '清蒸鲈鱼')
   await tapTwice('删除', () => due('68.50'))

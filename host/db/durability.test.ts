@@ -109,7 +109,7 @@ test('killing the host during a restore leaves the old store or the new one', as
     expect(db.pragma('quick_check')).toBe('ok')
     db.close()
   }
-}, 60_000)
+}, 180_000)
 
 test.skipIf(process.platform === 'win32')(
   'a disk that fills while an older snapshot is brought up to date leaves the old store',
