@@ -13,3 +13,6 @@ export const formatSlashDateTime = (date: Date): string =>
   `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()} ${formatLocalDateTime(date).slice(11)}`
 
 export const getTodayLocalDate = (): string => formatLocalDate(new Date())
+
+/** Sunday is day 0. */
+export const weekdayNames = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']

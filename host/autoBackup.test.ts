@@ -8,6 +8,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AutoBackupConfig } from '@/common/autoBackupConfig'
 import { openTestStore } from '@/testing/database'
 import {
   calculateNextRun,
@@ -15,7 +16,6 @@ import {
   initAutoBackup,
   stopAutoBackup,
   updateConfig,
-  type AutoBackupConfig,
 } from './autoBackup'
 import { backupHandlers as channels } from './ipc/backup'
 

@@ -1,7 +1,8 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
+import { defaultAutoBackup as defaults, type AutoBackupConfig } from '@/common/autoBackupConfig'
 import { messageOf } from '@/common/error'
-import { formatLocalDateTime, formatSlashDateTime } from '@/common/time'
+import { formatLocalDateTime, formatSlashDateTime, weekdayNames } from '@/common/time'
 import type { Reply } from './bridge/reply'
 import { backup, getDb, getDbPath } from './db'
 import { isSound } from './db/snapshot'
@@ -21,33 +22,9 @@ const BACKUP_TYPES = {
   AUTO: 'auto',
 } as const
 
-export interface AutoBackupConfig {
-  enabled: boolean
-  dailyEnabled: boolean
-  /** "HH:mm", as the weekly time. */
-  dailyTime: string
-  weeklyEnabled: boolean
-  /** From 0, Sunday, to 6. A number is null when what was saved is none. */
-  weeklyDay: number | null
-  weeklyTime: string
-  retentionDays: number | null
-  maxBackups: number | null
-}
-
 const DAY = 86_400_000
 
 const log = createLogger('AutoBackup')
-
-const defaults: AutoBackupConfig = {
-  enabled: false,
-  dailyEnabled: true,
-  dailyTime: '02:00',
-  weeklyEnabled: true,
-  weeklyDay: 0,
-  weeklyTime: '03:00',
-  retentionDays: 30,
-  maxBackups: 100,
-}
 
 const settingKeys: Record<keyof AutoBackupConfig, string> = {
   enabled: 'auto_backup_enabled',
@@ -235,9 +212,7 @@ export function getBackupStats() {
   }
 }
 
-const weekdays = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']
-
-const weekdayOf = (day: number | null): number => (day !== null && day in weekdays ? day : 0)
+const weekdayOf = (day: number | null): number => (day !== null && day in weekdayNames ? day : 0)
 
 /** Milliseconds until the next run, daily or on a weekday; a time that is none counts as 02:00. */
 export function calculateNextRun(time: string, weekday?: number): number {
@@ -285,7 +260,7 @@ function startWeeklyBackup(): void {
   if (!enabled || !weeklyEnabled) return log.debug('每周备份未启用')
   const day = weekdayOf(weeklyDay)
   const delay = calculateNextRun(weeklyTime, day)
-  log.info(`每周备份已调度: ${weekdays[day]} ${timeAfter(delay)}`)
+  log.info(`每周备份已调度: ${weekdayNames[day]} ${timeAfter(delay)}`)
   weeklyTimer = setTimeout(() => {
     log.info('执行每周全量备份...')
     void runSchedule(BACKUP_TYPES.WEEKLY).then(startWeeklyBackup)

@@ -43,6 +43,7 @@ const pages: Record<string, () => Promise<Component>> = {
   Print: () => import('@/ui/pages/print/PrintPage.vue'),
   Logs: () => import('@/ui/pages/logs/LogsPage.vue'),
   Notifications: () => import('@/ui/pages/notifications/NotificationsPage.vue'),
+  Settings: () => import('@/ui/pages/settings/SettingsPage.vue'),
   About: () => import('@/ui/pages/about/AboutPage.vue'),
 }
 

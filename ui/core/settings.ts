@@ -22,12 +22,19 @@ export const useSettingsStore = defineStore('settings', () => {
     log.info('设置已加载:', reply.data.length, '项')
   }
 
-  async function updateSetting(key: string, value: Value): Promise<Reply> {
+  /** The description goes only into a new row. */
+  async function updateSetting(key: string, value: Value, description?: string): Promise<Reply> {
     const text = String(value)
     const reply = await dbRun(
-      `INSERT INTO settings (key, value, updated_at) VALUES (?, ?, ?)
+      `INSERT INTO settings (key, value, type, description, updated_at) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-      [key, text, formatLocalDateTime(new Date())],
+      [
+        key,
+        text,
+        description ? 'string' : null,
+        description ?? null,
+        formatLocalDateTime(new Date()),
+      ],
     )
     if (!reply.success) {
       log.error(`更新设置失败: ${key}`, reply.error)
@@ -39,9 +46,14 @@ export const useSettingsStore = defineStore('settings', () => {
   }
 
   /** Writes each pair on its own: those that succeed stay written when another fails. */
-  async function updateSettings(values: Record<string, Value>): Promise<Reply> {
+  async function updateSettings(
+    values: Record<string, Value>,
+    description?: string,
+  ): Promise<Reply> {
     const pairs = Object.entries(values)
-    const replies = await Promise.all(pairs.map(([key, value]) => updateSetting(key, value)))
+    const replies = await Promise.all(
+      pairs.map(([key, value]) => updateSetting(key, value, description)),
+    )
     log.debug(`批量更新完成: ${pairs.length} 项`)
     return replies.find((reply) => !reply.success) ?? { success: true }
   }

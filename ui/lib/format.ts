@@ -30,6 +30,10 @@ export function formatDate(
 export const formatStoredTime = (time: unknown): string =>
   time ? String(time).replace('T', ' ').slice(0, 19) : '-'
 
+/** A time that a column's default has stamped in Greenwich, as local time. */
+export const formatUtcTime = (stored: string | null): string =>
+  formatDate(stored && `${stored.replace(' ', 'T')}Z`)
+
 /** A rate given as a fraction, in the usual tenths: 0.85 is "8.5折". */
 export function formatDiscount(rate: number | null | undefined): string {
   if (rate == null || rate >= 1) return '无'

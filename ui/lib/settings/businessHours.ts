@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/json'
+import { weekdayNames } from '@/common/time'
 import { parseList, type Field } from './fields'
 
 /** Times as "HH:mm"; one that was cleared is null. */
@@ -15,9 +16,6 @@ export interface BusinessDay {
   isOpen: boolean
   timeRanges: TimeRange[]
 }
-
-/** Sunday is day 0. */
-export const weekdayNames = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']
 
 const usualHours = { start: '09:00', end: '22:00' }
 

@@ -22,5 +22,3 @@ export const promotionTags: Record<Attribution['activity_type'], { label: string
   fullgift: { label: '满赠', tone: 'info' },
   coupon: { label: '优惠券', tone: 'primary' },
 }
-
-export const weekdayNames = ['周日', '周一', '周二', '周三', '周四', '周五', '周六']

@@ -1,4 +1,5 @@
 import { parseJson, readRecord } from '@/common/json'
+import { weekdayNames } from '@/common/time'
 import { formatDate } from '@/ui/lib/format'
 import { daysOf } from '@/ui/lib/marketing/promotions'
 import {
@@ -10,7 +11,7 @@ import {
   type Timed,
 } from '@/ui/lib/marketing/rules'
 import { giftOf } from '@/ui/lib/members/recharge'
-import { weekdayNames, type Tone } from './kinds'
+import type { Tone } from './kinds'
 
 /** A cell holds a tag, a text or both. */
 export interface Column<Row> {

@@ -1,0 +1,50 @@
+import type { QueryRows, SqlParams } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import { readRow } from '@/ui/lib/read'
+import { KEEP_FOREVER } from './keys'
+
+const DELETED_AT_ONCE = 500
+
+/** Rows from before this time have expired; no time sorts before the empty text. */
+export function logCutOff(retentionDays: number, now = new Date()): string {
+  if (retentionDays === KEEP_FOREVER) return ''
+  const time = new Date(now)
+  time.setDate(time.getDate() - retentionDays)
+  return formatLocalDateTime(time)
+}
+
+export async function countLogsBefore(query: QueryRows, cutOff: string): Promise<number> {
+  const sql = 'SELECT COUNT(*) AS count FROM operation_logs WHERE created_at < ?'
+  return (await readRow<{ count: number }>(query, sql, [cutOff]))!.count
+}
+
+export async function readLogStats(query: QueryRows, retentionDays: number) {
+  const { total, earliest } = (await readRow<{ total: number; earliest: string | null }>(
+    query,
+    `SELECT (SELECT COUNT(*) FROM operation_logs) AS total,
+            (SELECT MIN(created_at) FROM operation_logs) AS earliest`,
+  ))!
+  return {
+    total,
+    expired: await countLogsBefore(query, logCutOff(retentionDays)),
+    earliest: (earliest ?? '').slice(0, 19).replace('T', ' '),
+  }
+}
+
+type Run = (
+  sql: string,
+  params: SqlParams,
+) => Promise<{ success: boolean; data?: { changes: number }; error?: string }>
+
+/** In pieces, between which the till sells; one that fails leaves the earlier ones deleted. */
+export async function deleteLogsBefore(run: Run, cutOff: string): Promise<void> {
+  for (;;) {
+    const { data, error } = await run(
+      `DELETE FROM operation_logs WHERE id IN (
+         SELECT id FROM operation_logs WHERE created_at < ? ORDER BY created_at LIMIT ${DELETED_AT_ONCE})`,
+      [cutOff],
+    )
+    if (!data) throw new Error(error)
+    if (data.changes < DELETED_AT_ONCE) return
+  }
+}

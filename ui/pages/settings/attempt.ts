@@ -1,0 +1,40 @@
+import { reactive } from 'vue'
+import { messageOf } from '@/common/error'
+import { fail } from '@/ui/core/actions'
+
+/** Work through the bridge, whose calls throw when they don't reach the host. */
+export async function attempt<Result>(failure: string, work: () => Promise<Result>) {
+  try {
+    return await work()
+  } catch (error) {
+    console.error(failure, error)
+    return fail(failure, messageOf(error))
+  }
+}
+
+/** `attempt` behind a button that shows it running. */
+export function useAttempt<Args extends unknown[]>(
+  failure: string,
+  work: (...args: Args) => Promise<unknown>,
+) {
+  const state = reactive({ busy: false, run })
+  async function run(...args: Args): Promise<void> {
+    if (state.busy) return
+    state.busy = true
+    await attempt(failure, () => work(...args))
+    state.busy = false
+  }
+  return state
+}
+
+type Answer = { success: boolean; message?: string; error?: string }
+
+/** The host's words for a refusal, in whichever field its channel has them. */
+export const failWith = (reply: Answer, otherwise: string): false =>
+  fail('', reply.message || reply.error || otherwise)
+
+/** For reads: a refusal throws its reason. */
+export function granted<Reply extends Answer>(reply: Reply) {
+  if (!reply.success) throw new Error(reply.message || reply.error)
+  return reply as Extract<Reply, { success: true }>
+}

@@ -1,0 +1,106 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { Events } from '@/host/bridge/events'
+import { refuse, succeed } from '@/ui/core/actions'
+import { useHostEvent } from '@/ui/core/events'
+import { useLoad } from '@/ui/core/loading'
+import { setDeviceNo } from '@/ui/core/orderNo'
+import { useAttempt } from '@/ui/pages/settings/attempt'
+import { useStoredForm } from '@/ui/pages/settings/useForm'
+import { directionLabel, waitingRowsText } from './syncWords'
+
+const unknown = {
+  enabled: false,
+  isRunning: false,
+  lastSyncTime: '',
+  pendingCount: 0,
+  deviceNo: null as number | null,
+  serverUrl: '',
+  storeId: '',
+  deviceId: '',
+  deviceName: '',
+  conflictStrategy: 'SERVER_WINS',
+}
+
+/** The front end of the host's sync engine, which keeps every value. */
+export function useCloudSync() {
+  const { sync } = window.mensaro
+
+  async function readStatus(): Promise<typeof unknown> {
+    const status = await sync.getStatus()
+    setDeviceNo(status.deviceNo)
+    return { ...status, conflictStrategy: await sync.getConflictStrategy() }
+  }
+
+  const { form, load, maySave } = useStoredForm('获取同步状态失败：', readStatus, { ...unknown })
+  /** The host never hands it back. */
+  const secretKey = ref('')
+
+  // By itself, since counting takes seconds in a store that has never synchronised.
+  const counts = useLoad<Record<string, number>>(
+    '统计待上行数据失败：',
+    () => sync.getDirtyCounts(),
+    {},
+  )
+  const failures = useLoad('获取同步失败明细失败：', () => sync.getLastFailures(), [])
+  const logs = useLoad('获取同步日志失败：', () => sync.getSyncLogs(20), [])
+
+  async function reload() {
+    await Promise.all([load(), failures.load(), logs.load()])
+    void counts.load()
+  }
+  void reload()
+
+  const progress = shallowRef<Events['sync:progress']>()
+  useHostEvent('sync:progress', (event) => (progress.value = event))
+  useHostEvent('sync:failed', ({ direction, message }) => {
+    progress.value = undefined
+    refuse(`同步失败（${directionLabel(direction)}）: ${message}`)
+    void reload()
+  })
+
+  const enabling = useAttempt('连接失败: ', async () => {
+    if (!maySave()) return
+    const { serverUrl, storeId, deviceName, conflictStrategy } = form
+    if (!serverUrl || !storeId || !secretKey.value)
+      return refuse('请填写完整的服务端地址、门店ID和同步密钥')
+    await sync.saveConfig({ serverUrl, storeId, secretKey: secretKey.value, deviceName })
+    await sync.setConflictStrategy(conflictStrategy)
+    await sync.enable()
+    secretKey.value = ''
+    succeed('云端同步已启用')
+    await reload()
+  })
+
+  const stopping = useAttempt('操作失败: ', async () => {
+    await sync.disable()
+    form.enabled = form.isRunning = false
+    succeed('已停止云端同步')
+  })
+
+  const syncing = useAttempt('同步失败: ', async () => {
+    const pull = await sync.pull()
+    const push = await sync.push()
+    if (pull.success && push.success) {
+      succeed(`同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`)
+    } else {
+      const steps = [
+        !pull.success && `拉取失败: ${pull.message}`,
+        !push.success && `推送失败: ${push.message}`,
+      ]
+      refuse(steps.filter(Boolean).join('; '))
+    }
+    await reload()
+  })
+
+  return {
+    form,
+    secretKey,
+    waitingRows: computed(() => waitingRowsText(counts.data.value)),
+    failures: failures.data,
+    logs: logs.data,
+    progress,
+    enabling,
+    stopping,
+    syncing,
+  }
+}
