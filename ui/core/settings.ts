@@ -41,7 +41,7 @@ export const useSettingsStore = defineStore('settings', () => {
       return { success: false, error: reply.error }
     }
     settings.value[key] = text
-    log.debug(`设置已更新: ${key} = ${text}`)
+    log.debug(`设置已更新: ${key} = ${text.slice(0, 200)}`)
     return { success: true }
   }
 

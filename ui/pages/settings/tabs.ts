@@ -1,3 +1,5 @@
+import type { InjectionKey, Ref } from 'vue'
+
 /** In the order of the strip; the group "all" holds every one. */
 export const tabs = [
   { name: 'monitor', label: '系统状态', group: 'common' },
@@ -17,3 +19,5 @@ export const tabs = [
 export type Tab = (typeof tabs)[number]
 
 export const groups = { common: '常用设置', advanced: '高级设置', all: '全部设置' }
+
+export const activeTab: InjectionKey<Ref<Tab['name']>> = Symbol('activeTab')
