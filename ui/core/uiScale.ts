@@ -16,21 +16,24 @@ const fonts = ['extra-small', 'small', 'base', 'medium', 'large', 'extra-large']
 )
 const heights = ['--touch', '--el-component-size-small', '--el-component-size-large']
 
+const root = document.documentElement
+
+const pixelsOf = (variable: string) =>
+  Number.parseFloat(getComputedStyle(root).getPropertyValue(variable))
+
 /** In plain pixels and not by calc(), since charts read these variables as numbers. */
-function enlarge(variables: string[], pixels = 0) {
-  const root = document.documentElement
-  for (const name of variables) root.style.removeProperty(name)
-  if (!pixels) return
-  const theme = getComputedStyle(root)
-  const sizes = variables.map((name) => Number.parseFloat(theme.getPropertyValue(name)))
-  variables.forEach((name, index) => root.style.setProperty(name, `${sizes[index] + pixels}px`))
+function enlarge(variables: string[], pixels: number) {
+  for (const name of variables) root.style.setProperty(name, `${pixelsOf(name) + pixels}px`)
 }
 
 /** A name that is no size gives the theme as it stands. */
 function applyUiScale(name: string): void {
+  for (const variable of [...fonts, ...heights, '--ui-scale']) root.style.removeProperty(variable)
   const scale = uiScales.find(({ value }) => value === name)
-  enlarge(fonts, scale?.font)
-  enlarge(heights, scale?.height)
+  if (!scale?.font) return
+  root.style.setProperty('--ui-scale', String(1 + scale.font / pixelsOf('--el-font-size-base')))
+  enlarge(fonts, scale.font)
+  enlarge(heights, scale.height)
 }
 
 export async function applyStoredUiScale(): Promise<void> {

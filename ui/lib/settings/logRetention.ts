@@ -1,5 +1,6 @@
 import type { QueryRows, SqlParams } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
+import { formatStoredTime } from '@/ui/lib/format'
 import { readRow } from '@/ui/lib/read'
 import { KEEP_FOREVER } from './keys'
 
@@ -27,7 +28,7 @@ export async function readLogStats(query: QueryRows, retentionDays: number) {
   return {
     total,
     expired: await countLogsBefore(query, logCutOff(retentionDays)),
-    earliest: (earliest ?? '').slice(0, 19).replace('T', ' '),
+    earliest: formatStoredTime(earliest),
   }
 }
 

@@ -2,7 +2,8 @@ import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { registerMember } from '@/ui/lib/members/accounts'
 import { readRow, readRows } from '@/ui/lib/read'
-import { readSetting } from '@/ui/lib/settings/readSetting'
+import { pick, readSettings } from '@/ui/lib/settings/fields'
+import { systemKeys } from '@/ui/lib/settings/keys'
 import { insertInto, isOpenSql, updateRows, type SqlRow } from '@/ui/lib/sql'
 import {
   buildDepositRefundStatements,
@@ -45,8 +46,8 @@ export const readReservations = (query: QueryRows) =>
 
 /** Both how long a table waits for its guests and how far two reservations must lie apart. */
 export async function getReservationGraceHours(query: QueryRows): Promise<number> {
-  const hours = Number.parseFloat((await readSetting(query, 'reservation_expire_hours')) ?? '')
-  return hours > 0 ? hours : 2
+  const key = pick(systemKeys, 'reservation_expire_hours')
+  return (await readSettings(query, key)).reservation_expire_hours
 }
 
 const hoursSinceSql = '(unixepoch(?) - unixepoch(reservation_time)) / 3600.0'

@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import { messageOf } from '@/common/error'
 import { fail } from '@/ui/core/actions'
+import { useBusy } from '@/ui/core/busy'
 
 /** Work through the bridge, whose calls throw when they don't reach the host. */
 export async function attempt<Result>(failure: string, work: () => Promise<Result>) {
@@ -17,14 +18,8 @@ export function useAttempt<Args extends unknown[]>(
   failure: string,
   work: (...args: Args) => Promise<unknown>,
 ) {
-  const state = reactive({ busy: false, run })
-  async function run(...args: Args): Promise<void> {
-    if (state.busy) return
-    state.busy = true
-    await attempt(failure, () => work(...args))
-    state.busy = false
-  }
-  return state
+  const [run, busy] = useBusy((...args: Args) => attempt(failure, () => work(...args)))
+  return reactive({ run, busy })
 }
 
 type Answer = { success: boolean; message?: string; error?: string }

@@ -2,10 +2,10 @@ import { computed, reactive, ref } from 'vue'
 import { networkPort } from '@/common/printerConfig'
 import type { LogLine } from '@/host/bridge/events'
 import { fail, refuse, succeed } from '@/ui/core/actions'
+import { useBusy } from '@/ui/core/busy'
 import { useHostEvent } from '@/ui/core/events'
 import { logLine, type Level } from '@/ui/pages/print/logLines'
 import { attempt, type Outcome, type Success } from '@/ui/pages/print/requests'
-import { useBusy } from '@/ui/pages/print/useBusy'
 import { progressText, useNetworkScan } from '@/ui/pages/print/useNetworkScan'
 
 const KEPT_LINES = 50

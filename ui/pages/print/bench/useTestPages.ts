@@ -3,6 +3,7 @@ import { toDataURL, type QRCodeErrorCorrectionLevel } from 'qrcode'
 import { reactive } from 'vue'
 import { messageOf } from '@/common/error'
 import { fail, succeed } from '@/ui/core/actions'
+import { useBusy } from '@/ui/core/busy'
 import { readDataURL } from '@/ui/core/images'
 import {
   barcodeTestPage,
@@ -12,7 +13,6 @@ import {
   textTestPage,
 } from '@/ui/lib/printing/testPages'
 import { attempt } from '@/ui/pages/print/requests'
-import { useBusy } from '@/ui/pages/print/useBusy'
 
 function drawBarcode(content: string, options: JsBarcode.Options): Promise<string> {
   const drawing = document.createElementNS('http://www.w3.org/2000/svg', 'svg')

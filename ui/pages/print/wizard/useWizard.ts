@@ -4,6 +4,7 @@ import { hexDigits, hexId } from '@/common/printerConfig'
 import { formatLocalDateTime } from '@/common/time'
 import type { LogLine } from '@/host/bridge/events'
 import { fail, refuse, succeed } from '@/ui/core/actions'
+import { useBusy } from '@/ui/core/busy'
 import { dbRun } from '@/ui/core/database'
 import { plainReason } from '@/ui/lib/plainReason'
 import { brandBefore, type Brand, type WizardTest } from '@/ui/lib/printing/brands'
@@ -18,7 +19,6 @@ import {
 } from '@/ui/lib/printing/wizardForm'
 import { logLine, type Level } from '@/ui/pages/print/logLines'
 import { attempt, type Outcome, type Success } from '@/ui/pages/print/requests'
-import { useBusy } from '@/ui/pages/print/useBusy'
 
 interface DetectedDevice {
   displayName: string

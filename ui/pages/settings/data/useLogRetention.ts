@@ -21,7 +21,7 @@ export function useLogRetention() {
   const { data: stats, load: refreshLogStats } = useLoad(
     '刷新日志统计失败：',
     () => readLogStats(dbQuery, form.log_retention_days),
-    { total: 0, expired: 0, earliest: '' },
+    { total: 0, expired: 0, earliest: '-' },
   )
   watch(stored, refreshLogStats)
 

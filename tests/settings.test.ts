@@ -1,0 +1,319 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import iconv from 'iconv-lite'
+import { toBuffer } from 'qrcode'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { answerDialogs } from '@/testing/dialogs'
+import { startFakeHeadOffice } from '@/testing/fakeHeadOffice'
+import { startFakePrinter } from '@/testing/fakePrinter'
+import { startFakeRelay } from '@/testing/fakeRelay'
+import { onScreen } from '@/testing/screen'
+import { addStaff, fill, signInAs, staffPassword } from '@/testing/staff'
+import { valuesOf } from '@/ui/lib/settings/fields'
+import {
+  cashierKeys,
+  customerNoCounters,
+  customerNoKeys,
+  memberKeys,
+  storeKeys,
+  systemKeys,
+} from '@/ui/lib/settings/keys'
+
+const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-'))
+let app: RunningApplication
+const { press, enter, click, says, due, goTo, query, run } = onScreen(() => app.page)
+
+async function start() {
+  app = await startApplication({ dataDir })
+  await app.page.setViewport({ width: 1366, height: 768 })
+}
+
+beforeAll(async () => {
+  answerDialogs()
+  await start()
+  await addStaff(app.page)
+  await run(`INSERT INTO dishes (name, price) VALUES ('清蒸鲈鱼', 68.5)`)
+})
+afterAll(async () => {
+  await app?.stop()
+  rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 })
+})
+
+async function openSettings() {
+  await signInAs(app.page, '老板')
+  await goTo('/settings')
+  await press('全部设置')
+}
+
+const openTab = (label: string) => press(label, '.strip')
+
+const turn = (label: string) => click(`.el-switch:has([aria-label="${label}"])`)
+
+async function storedSettings() {
+  const rows = await query<{ key: string; value: string }>('SELECT key, value FROM settings')
+  return Object.fromEntries(rows.map(({ key, value }) => [key, value]))
+}
+
+test('whoever has the menu but not the right is sent home', async () => {
+  await run(`UPDATE employees SET permissions = '["menu_settings"]' WHERE username = '服务员'`)
+  await signInAs(app.page, '服务员')
+  await goTo('/settings')
+  await says('您没有"系统设置"权限')
+  await app.page.waitForFunction(() => location.hash === '#/dashboard')
+})
+
+test('tabs that are saved untouched change nothing, and no number is drawn twice', async () => {
+  const meaning = async () =>
+    valuesOf(
+      {
+        ...storeKeys,
+        ...systemKeys,
+        ...cashierKeys,
+        ...memberKeys,
+        ...customerNoKeys,
+        ...customerNoCounters,
+      },
+      await storedSettings(),
+    )
+  await openSettings()
+  await openTab('顾客编号设置')
+  await says('未生成')
+  await app.page.evaluate(() => window.mensaro.db.generateCustomerNo())
+  const before = await meaning()
+
+  for (const [tab, button, success] of [
+    ['门店信息', '保存', '门店信息保存成功'],
+    ['系统设置', '保存', '系统设置保存成功'],
+    ['收银设置', '保存', '收银设置保存成功'],
+    ['会员设置', '保存', '会员设置保存成功'],
+    ['顾客编号设置', '保存设置', '顾客编号设置保存成功'],
+    ['副屏设置', '保存设置', '副屏设置保存成功'],
+    ['叫号语音', '保存设置', '叫号设置已保存'],
+    ['数据管理', '保存设置', '日志保留期限设置已保存'],
+  ]) {
+    await openTab(tab)
+    await press(button)
+    await says(success)
+  }
+  expect(await meaning()).toEqual(before)
+  expect(await storedSettings()).toMatchObject({ font_size: '16', log_retention_days: '90' })
+
+  await openTab('顾客编号设置')
+  await press('重置今日编号')
+  await press('确定')
+  await says('编号已重置')
+  expect(await storedSettings()).toMatchObject({ customer_no_sequence_walk_in: '0' })
+})
+
+test('opening hours are copied between days, and emptied boxes keep their old numbers', async () => {
+  async function typeOver(field: string, text: string) {
+    await app.page.locator(field).click({ count: 3 })
+    await app.page.keyboard.press('Backspace')
+    await app.page.keyboard.type(text)
+    await app.page.keyboard.press('Tab')
+  }
+  await openSettings()
+  await openTab('门店信息')
+  await click('.hours .el-switch')
+  const monday = '.hours .el-table__row:nth-child(2)'
+  await typeOver(`${monday} [placeholder=结束]`, '02:00')
+  await press('复制到', monday)
+  await press('复制到工作日')
+  await press('添加时段', monday)
+  await press('周末休息')
+  await press('保存')
+  await says('门店信息保存成功')
+  const week = (await storedSettings()).business_hours_weekly
+  expect(week).toContain(
+    '[{"dayIndex":0,"dayName":"周日","isWeekend":true,"isOpen":false,"timeRanges":[{"start":"09:00","end":"22:00"}]}',
+  )
+  expect([week.match(/"02:00"/g)?.length, week.match(/"14:00"/g)?.length]).toEqual([5, 1])
+
+  await openTab('会员设置')
+  await press('启用等级自动升级')
+  await typeOver('[aria-label=银卡会员所需累计消费]', '')
+  await press('保存')
+  await says('会员设置保存成功')
+  expect((await storedSettings()).member_upgrade_rules).toContain('"required_amount":1000,')
+
+  await openTab('数据管理')
+  await turn('自动备份')
+  await enter('保留天数', '60')
+  await eventually(async () => (await storedSettings()).auto_backup_retention_days === '60')
+  await typeOver('[aria-valuemax="365"]', '')
+  await enter('最大数量', '20')
+  await eventually(async () => (await storedSettings()).auto_backup_max_count === '20')
+  expect(await storedSettings()).toMatchObject({ auto_backup_retention_days: '60' })
+})
+
+test('a name, a fee, a prefix, a QR picture, a hot key and a size show at the next sale', async () => {
+  const printer = await startFakePrinter()
+  onTestFinished(async () => void (await printer.close()))
+  await run(`INSERT INTO printers (name, type, status, print_mode, connection_type, escpos_config)
+             VALUES ('前台', 'cashier', 1, 'escpos', 'network', '${JSON.stringify(printer.config)}')`)
+  const picture = await toBuffer('wxp://store')
+  writeFileSync(join(dataDir, 'code.png'), picture)
+
+  await openSettings()
+  await fill(app.page, '搜索设置项', '显示名称')
+  await click('.results button')
+  await enter('门店名称', '江南小馆')
+  await press('保存')
+  await says('门店信息保存成功')
+
+  await openTab('收银设置')
+  await (await app.page.waitForSelector('input[type=file]'))!.uploadFile(join(dataDir, 'code.png'))
+  await says('收款码上传成功')
+  await turn('启用F4')
+  await press('保存')
+  await says('收银设置保存成功')
+
+  await openTab('系统设置')
+  await press('大')
+  await press('保存')
+  await says('系统设置保存成功')
+
+  await press('高级设置')
+  await openTab('顾客编号设置')
+  await enter('散客编号前缀', 'K')
+  await says('K0001')
+  await press('保存设置')
+  await says('顾客编号设置保存成功')
+
+  await openTab('附加费配置')
+  await press('新增附加费')
+  await enter('费用名称', '打包费')
+  await enter('金额', '1.5')
+  await press('确定')
+  await says('新增成功')
+
+  await signInAs(app.page, '收银员')
+  await goTo('/cashier')
+  await press('外带')
+  await click('.card ::-p-text(清蒸鲈鱼)')
+  await due('70.00')
+  expect(await app.page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe('18px')
+  await app.page.keyboard.press('F4')
+  await app.page.keyboard.press('F10')
+  await press('支付宝')
+  await says('请先配置个人收款码')
+  await press('微信')
+  await press('个人收款码')
+  await app.page.waitForSelector(`img[src="data:image/png;base64,${picture.toString('base64')}"]`)
+  await press('确认已收款')
+  await press('已收款')
+  await says('取餐号：K0001')
+  await press('打印')
+
+  const tickets = () => printer.jobs.map((job) => iconv.decode(job, 'gbk'))
+  await eventually(() => tickets().some((text) => text.includes('江南小馆')), 'the receipt')
+  expect(await query('SELECT status, final_amount FROM orders')).toEqual([
+    { status: 'completed', final_amount: 70 },
+  ])
+})
+
+test('a backup brings cleared data back after a restart', async () => {
+  const members = () => query('SELECT phone FROM members')
+  const savedCart = () => app.page.evaluate(() => localStorage.getItem('cashier_cache'))
+  async function asOwner(button: string) {
+    await app.page.evaluate(() => localStorage.setItem('cashier_cache', '{}'))
+    await press(button)
+    await fill(app.page, '请输入老板密码', staffPassword)
+    await app.page.keyboard.press('Enter')
+  }
+  await run(`INSERT INTO members (phone) VALUES ('13800000001')`)
+  await openSettings()
+  await openTab('数据管理')
+  await press('备份数据库')
+  await press('快速备份（DB格式）')
+  await says('快速备份成功')
+  const [file] = readdirSync(join(dataDir, 'backups'))
+
+  await asOwner('清空数据')
+  await says('是否继续')
+  await press('确定')
+  await says('数据已清空')
+  expect([await members(), await savedCart()]).toEqual([[], null])
+  expect(await query('SELECT id, action FROM operation_logs')).toEqual([
+    { id: 1, action: '清空数据' },
+  ])
+
+  answerDialogs(join(dataDir, 'backups', file))
+  await asOwner('恢复数据库')
+  await says('请立即重启应用')
+  expect(await savedCart()).toBeNull()
+  await app.stop()
+  await start()
+  expect(await members()).toEqual([{ phone: '13800000001' }])
+})
+
+test('sync and online payment are switched on, and the socket follows a new relay', async () => {
+  const [office, relay, newRelay] = await Promise.all([
+    startFakeHeadOffice(),
+    startFakeRelay(),
+    startFakeRelay(),
+  ])
+  onTestFinished(
+    async () => void (await Promise.all([office, relay, newRelay].map((fake) => fake.close()))),
+  )
+  await openSettings()
+  await openTab('云端服务')
+  await press('立即同步')
+  await says('拉取失败: 同步未启用; 推送失败: 同步未启用')
+  await app.page.waitForSelector('.el-button.is-loading', { hidden: true })
+  await enter('服务端地址', office.account.serverUrl)
+  await enter('门店ID', office.account.storeId)
+  await enter('同步密钥', office.account.secretKey)
+  await press('测试连接并启用')
+  await says('拉取完成')
+
+  await enter('服务器地址', relay.config.serverUrl)
+  await enter('商户号', relay.config.merchantNo)
+  await enter('API Key', relay.config.apiKey)
+  await enter('API Secret', relay.config.apiSecret)
+  await press('启用在线支付')
+  await press('保存配置')
+  await says('WebSocket: 已连接')
+
+  await enter('服务器地址', newRelay.config.serverUrl)
+  await press('保存配置')
+  await eventually(() => newRelay.sockets.size === 1 && relay.sockets.size === 0, 'the new socket')
+  await press('测试连接')
+  await says('已配置')
+
+  // Paid, but the result never came.
+  const { orderNo } = newRelay.addPaidOrder('N1', 12.5)
+  await run(
+    `INSERT INTO online_payment_orders (order_no, platform_order_no, amount) VALUES ('N1', '${orderNo}', 12.5)`,
+  )
+  await press('支付记录')
+  await press('刷新')
+  await says('已支付')
+
+  await press('停止同步')
+  await says('开通云端服务后可启用在线支付')
+  await eventually(() => newRelay.sockets.size === 0, 'the socket to close')
+  expect(
+    await app.page.$eval('[type=password]', (field) => (field as HTMLInputElement).value),
+  ).toBe('')
+})
+
+test('the customer display opens only where there is one, and shows the test order', async () => {
+  await openSettings()
+  await openTab('副屏设置')
+  await press('启用副屏')
+  await says('未找到可用的外部显示器')
+
+  const system = await app.page.createCDPSession()
+  await system.send('Emulation.addScreen', { left: 2000, top: 0, width: 1366, height: 768 })
+  await app.page.waitForSelector('.el-switch.is-disabled .is-loading', { hidden: true })
+  await click('.pane:not([style*=none]) .el-switch')
+  await press('测试订单显示')
+  const display = await eventually(async () =>
+    (await app.browser.pages()).find((each) => each.url().includes('/customer-display/')),
+  )
+  await onScreen(() => display).says('宫保鸡丁')
+  expect(await storedSettings()).toMatchObject({ customer_screen_enabled: '1' })
+})
