@@ -214,6 +214,28 @@ test('a name, a fee, a prefix, a QR picture, a hot key and a size show at the ne
   ])
 })
 
+test('hot keys are reset without a save, and a fee of head office can only be switched', async () => {
+  await run(
+    `INSERT OR REPLACE INTO settings (key, value) VALUES ('hotkey_config', '[]')`,
+    `UPDATE additional_fee_configs SET server_id = 7, sort = -1 WHERE name = '茶水费'`,
+  )
+  await openSettings()
+  await openTab('收银设置')
+  await press('恢复默认快捷键')
+  await press('确定')
+  await says('快捷键已恢复为默认配置')
+  expect(JSON.parse((await storedSettings()).hotkey_config)).toHaveLength(14)
+
+  await openTab('附加费配置')
+  await press('删除')
+  await says('该记录由总部下发')
+  await turn('启用茶水费')
+  await says('状态更新成功')
+  expect(await query('SELECT enabled FROM additional_fee_configs WHERE server_id = 7')).toEqual([
+    { enabled: 1 },
+  ])
+})
+
 test('a backup brings cleared data back after a restart', async () => {
   const members = () => query('SELECT phone FROM members')
   const savedCart = () => app.page.evaluate(() => localStorage.getItem('cashier_cache'))
@@ -315,5 +337,15 @@ test('the customer display opens only where there is one, and shows the test ord
     (await app.browser.pages()).find((each) => each.url().includes('/customer-display/')),
   )
   await onScreen(() => display).says('宫保鸡丁')
-  expect(await storedSettings()).toMatchObject({ customer_screen_enabled: '1' })
+
+  answerDialogs('/pictures/门面.png')
+  await press('图片')
+  await press('选择图片')
+  await says('门面.png')
+  await press('保存设置')
+  await says('副屏设置保存成功')
+  expect(await storedSettings()).toMatchObject({
+    customer_screen_enabled: '1',
+    customer_screen_idle_content: expect.stringContaining('"imagePath":"/pictures/门面.png"'),
+  })
 })
