@@ -1,5 +1,4 @@
 import { ElMessage } from 'element-plus'
-import type { Component } from 'vue'
 import {
   createRouter,
   createWebHashHistory,
@@ -25,7 +24,7 @@ declare module 'vue-router' {
 }
 
 /** Each page's code, by the name of its route; it is loaded on the first visit, but for the first. */
-const pages: Record<string, () => Promise<Component>> = {
+const pages = {
   Dashboard: () => import('@/ui/pages/dashboard/DashboardPage.vue'),
   Reports: () => import('@/ui/pages/reports/ReportsPage.vue'),
   Statistics: () => import('@/ui/pages/statistics/StatisticsPage.vue'),
@@ -47,12 +46,15 @@ const pages: Record<string, () => Promise<Component>> = {
   About: () => import('@/ui/pages/about/AboutPage.vue'),
 }
 
-const notBuilt = () => import('@/ui/components/NotBuiltYet.vue')
-
-const page = (path: string, name: string, title: string, menu?: MenuCode): RouteRecordRaw => ({
+const page = (
+  path: string,
+  name: keyof typeof pages,
+  title: string,
+  menu?: MenuCode,
+): RouteRecordRaw => ({
   path,
   name,
-  component: pages[name] ?? notBuilt,
+  component: pages[name],
   meta: { title, menu },
 })
 
