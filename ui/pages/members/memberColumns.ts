@@ -16,7 +16,7 @@ interface Fact {
 const id: Fact = { label: 'ID', width: 76, text: (row) => row.id }
 const phone: Fact = { label: '手机号', width: 122, text: (row) => row.phone }
 const name: Fact = { label: '姓名', width: 90, text: (row) => row.name }
-export const tags: Fact = { label: '会员标签', width: 134 }
+export const tags: Fact = { label: '会员标签', width: 118 }
 export const level: Fact = { label: '等级', width: 150 }
 const balance: Fact = {
   label: '储值余额',
