@@ -33,7 +33,7 @@ export async function startOnlineTill() {
       await screen.press('外带')
       await screen.click('.card ::-p-text(清蒸鲈鱼)')
       await screen.due('68.50')
-      await page.keyboard.press('F10')
+      await screen.key('F10')
       await screen.press(channel)
     },
 

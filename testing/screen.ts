@@ -1,5 +1,8 @@
-import type { ElementHandle, Page } from 'puppeteer-core'
+import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
 import type { SqlParams } from '@/common/sql'
+
+/** What is being read, or is opening or closing. */
+const unsettled = '.el-loading-mask, :is([class*="fade-"], [class*="zoom-"])[class*="-active"]'
 
 /** What a user does on a page, and a look behind it; `page` is asked at every step. */
 export function onScreen(page: () => Page) {
@@ -15,14 +18,13 @@ export function onScreen(page: () => Page) {
   async function find(selector: string, text: string, within?: string) {
     const found = await page()
       .waitForFunction(
-        (selector, text, within) => {
+        (selector, text, within, unsettled) => {
           const inSight = (root: ParentNode, css: string) =>
             [...root.querySelectorAll<HTMLElement>(css)].filter((each) => each.checkVisibility())
           const layers = inSight(document, '.el-overlay').sort(
             (a, b) => Number(a.style.zIndex) - Number(b.style.zIndex),
           )
-          const moving = ':is([class*="fade-"], [class*="zoom-"])[class*="-active"]'
-          if (inSight(document, `.el-loading-mask, ${moving}`).length) return
+          if (inSight(document, unsettled).length) return
           const roots = within
             ? inSight(document, within)
             : [...inSight(document, '.el-popper'), layers.at(-1) ?? document.body]
@@ -38,6 +40,7 @@ export function onScreen(page: () => Page) {
         selector,
         text,
         within,
+        unsettled,
       )
       .catch((cause) => {
         throw new Error(`Nothing in sight says "${text}"`, { cause })
@@ -55,6 +58,16 @@ export function onScreen(page: () => Page) {
     /** Presses the button, tab, option or box with exactly this text, its hot key aside. */
     async press(text: string, within?: string) {
       await (await find(pressable, text, within)).asLocator().click()
+    },
+
+    /** Presses a key once the screen has come to rest. */
+    async key(name: KeyInput) {
+      await page().waitForFunction(
+        (unsettled) => ![...document.querySelectorAll(unsettled)].some((e) => e.checkVisibility()),
+        {},
+        unsettled,
+      )
+      await page().keyboard.press(name)
     },
 
     /** Types over what the form's field with this label holds. */

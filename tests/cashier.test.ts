@@ -120,6 +120,21 @@ test('an order taken back outlives a restart, and gives way to a change from ano
   ])
 })
 
+test('the checkout key counts at once after an order is taken back', async () => {
+  await order('牛肉面')
+  await app.page.keyboard.press('F4')
+  await says('挂单成功')
+  await press('取单')
+  const take = await findButton('取单', '.el-table__row')
+  await take.evaluate(async (button) => {
+    const dialog = button.closest('.el-dialog')!
+    button.click()
+    while (!dialog.closest('.dialog-fade-leave-active')) await new Promise(requestAnimationFrame)
+    dialog.dispatchEvent(new KeyboardEvent('keydown', { key: 'F10', bubbles: true }))
+  })
+  await findButton('确认结账 (28.00元)')
+})
+
 test('an order is paid as it was placed, and says what it is while it lies in the cart', async () => {
   const { keyboard } = app.page
   await run(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)

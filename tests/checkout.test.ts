@@ -1,5 +1,4 @@
 import iconv from 'iconv-lite'
-import type { KeyInput } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 import { startFakePrinter } from '@/testing/fakePrinter'
@@ -12,7 +11,7 @@ let app: RunningApplication
 let till: Printer
 let kitchen: Printer
 
-const { click, due, findButton, press, query, run, says, scan } = onScreen(() => app.page)
+const { click, due, findButton, key, press, query, run, says, scan } = onScreen(() => app.page)
 
 beforeAll(async () => {
   ;[till, kitchen] = await Promise.all([startFakePrinter(), startFakePrinter()])
@@ -48,8 +47,6 @@ beforeEach(async () => {
 
 /** No dialog or box lies over the till any more. */
 const uncovered = () => findButton('交接班')
-
-const key = (name: KeyInput) => app.page.keyboard.press(name)
 
 async function order(...dishes: string[]) {
   await uncovered()

@@ -6,7 +6,7 @@ import { addStaff, fill, signInAs } from '@/testing/staff'
 import { addDays } from '@/ui/lib/reports/span'
 
 let app: RunningApplication
-const { click, due, press, enter, says, goTo, query, run } = onScreen(() => app.page)
+const { click, due, enter, goTo, key, press, query, run, says } = onScreen(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -107,7 +107,7 @@ test('a promotion of each kind changes the price at the cashier as its editor sa
   await page.keyboard.press('Enter')
   await press('选择此会员')
   await due('89.00')
-  await page.keyboard.press('F10')
+  await key('F10')
   await press('银行卡')
   await press('确认结账 (89.00元)')
   await says('结账成功')
@@ -118,7 +118,7 @@ test('a promotion of each kind changes the price at the cashier as its editor sa
 }, 90_000)
 
 test('the tools show those promotions, their conflicts and what they brought', async () => {
-  const close = () => app.page.keyboard.press('Escape')
+  const close = () => key('Escape')
   await press('效果统计')
   await says('优惠总额\n¥31.00')
   await says('带动销售额\n¥89.00')

@@ -4,7 +4,9 @@ import { onScreen } from '@/testing/screen'
 import { addStaff, fill, signInAs } from '@/testing/staff'
 
 let app: RunningApplication
-const { click, press, enter, says, goTo, query, run, findButton, scan } = onScreen(() => app.page)
+const { click, enter, findButton, goTo, key, press, query, run, says, scan } = onScreen(
+  () => app.page,
+)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -102,7 +104,7 @@ test('the books agree to the fen from a registration to the closing of the accou
   await click('::-p-text(选择优惠券)')
   await click('.el-select-dropdown ::-p-text(新客券)')
   await page.waitForSelector('[data-test="amount-due"]::-p-text(¥58.55)')
-  await page.keyboard.press('F10')
+  await key('F10')
   await says('支付后余额：¥221.75')
   await press('确认结账 (58.55元)')
   await says('结账成功')
@@ -143,7 +145,7 @@ test('the books agree to the fen from a registration to the closing of the accou
 
   await rowAction('记录')
   await says('0.00（消耗赠送 -58.55）')
-  await page.keyboard.press('Escape')
+  await key('Escape')
 
   await rowAction('注销')
   await says('剩余 8 积分将一并作废')

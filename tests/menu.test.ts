@@ -16,7 +16,7 @@ const downloads = join(home, 'Downloads')
 
 let app: RunningApplication
 const pageErrors: string[] = []
-const { click, press, enter, says, goTo, query, run, findButton } = onScreen(() => app.page)
+const { click, enter, findButton, goTo, key, press, query, run, says } = onScreen(() => app.page)
 
 beforeAll(async () => {
   mkdirSync(downloads)
@@ -72,7 +72,7 @@ test('a new store enters a category, a dish with sizes and pictures, and a weigh
   await type('[placeholder="输入分类名称"]', ' 茶饮 ')
   await press('添加分类')
   await says('添加成功')
-  await app.page.keyboard.press('Escape')
+  await key('Escape')
 
   await beginDish('奶茶', '0')
   await says('售价必须大于 0')
@@ -132,7 +132,7 @@ test('a combo is put together, with a choice for the dish that has sizes', async
 async function payInCash(amount: string) {
   await app.page.waitForSelector(`[data-test="amount-due"]::-p-text(¥${amount})`)
   await closed()
-  await app.page.keyboard.press('F10')
+  await key('F10')
   await press(`确认结账 (${amount}元)`)
   await says('是否需要打印小票')
   await click('.el-message-box__btns .el-button:not(.el-button--primary)')
@@ -177,7 +177,7 @@ test('a count corrects the stock and leaves its trail', async () => {
   await says('盘点完成，共调整 1 个菜品的库存')
   await press('调整历史')
   await says('盘点调整 (PD')
-  await app.page.keyboard.press('Escape')
+  await key('Escape')
   expect(await query('SELECT adjust_type, after_stock FROM stock_adjustments')).toEqual([
     { adjust_type: 'sale', after_stock: 5 },
     { adjust_type: 'sale', after_stock: 4 },

@@ -15,7 +15,7 @@ let app: RunningApplication
 let device: Awaited<ReturnType<typeof startFakePrinter>>
 let cloud: Awaited<ReturnType<typeof startFakeCloud>>
 let system: Awaited<ReturnType<typeof startVirtualPrinter>> | undefined
-const { press, enter, says, goTo, click, query, run } = onScreen(() => app.page)
+const { click, enter, goTo, key, press, query, run, says } = onScreen(() => app.page)
 
 beforeAll(async () => {
   ;[device, cloud] = await Promise.all([startFakePrinter(), startFakeCloud()])
@@ -160,7 +160,7 @@ test.skipIf(noSystemPrinter)(
     await press('外带')
     await click('.card')
     await app.page.waitForSelector('[data-test="amount-due"]::-p-text(¥28.00)')
-    await app.page.keyboard.press('F10')
+    await key('F10')
     await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
     await app.page.keyboard.press('Enter')
     await press('打印')

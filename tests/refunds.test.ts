@@ -43,7 +43,7 @@ async function fillCart() {
 }
 
 async function pay(...steps: string[]) {
-  await till.app.page.keyboard.press('F10')
+  await till.key('F10')
   await till.app.page.waitForSelector('[aria-label=收银结账]')
   for (const step of steps) await till.press(step)
 }
@@ -138,7 +138,7 @@ test('a sale from the balance, with a coupon and points, leaves the member as be
   await fillCart()
   await till.press('选择会员')
   await fill(till.app.page, '输入姓名或手机号', '王芳')
-  await till.app.page.keyboard.press('Enter')
+  await till.key('Enter')
   await till.press('选择此会员')
   await till.click('main ::-p-text(选择优惠券)')
   await till.click('.el-select-dropdown ::-p-text(十元券)')

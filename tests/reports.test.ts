@@ -14,7 +14,7 @@ const orderNo = '202501011200000001'
 const complaints: string[] = []
 
 let app: RunningApplication
-const { press, click, says, goTo, run } = onScreen(() => app.page)
+const { click, goTo, key, press, run, says } = onScreen(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication({ env: { HOME: home, XDG_CONFIG_HOME: home } })
@@ -41,7 +41,7 @@ afterAll(async () => {
 })
 
 const close = async () => {
-  await app.page.keyboard.press('Escape')
+  await key('Escape')
   await app.page.waitForFunction(() =>
     [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
   )

@@ -23,7 +23,7 @@ import {
 
 const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-'))
 let app: RunningApplication
-const { press, enter, click, says, due, goTo, query, run } = onScreen(() => app.page)
+const { click, due, enter, goTo, key, press, query, run, says } = onScreen(() => app.page)
 
 async function start() {
   app = await startApplication({ dataDir })
@@ -195,8 +195,8 @@ test('a name, a fee, a prefix, a QR picture, a hot key and a size show at the ne
   await click('.card ::-p-text(清蒸鲈鱼)')
   await due('70.00')
   expect(await app.page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe('18px')
-  await app.page.keyboard.press('F4')
-  await app.page.keyboard.press('F10')
+  await key('F4')
+  await key('F10')
   await press('支付宝')
   await says('请先配置个人收款码')
   await press('微信')
