@@ -1,0 +1,32 @@
+import { toRaw } from 'vue'
+import type { CheckoutRequest } from '@/ui/components/checkout/request'
+import { guestsOf, type CartState } from '@/ui/lib/cart/cart'
+import { storedDiscount } from '@/ui/lib/cart/orders'
+import type { CartPrice } from '@/ui/lib/cart/pricing'
+
+/** The cart as it is now; later edits do not reach the checkout. */
+export const checkoutRequest = (cart: CartState, price: CartPrice): CheckoutRequest => ({
+  tableInfo: cart.currentTable,
+  memberInfo: cart.currentMember,
+  cartItems: structuredClone(toRaw(cart).cartItems),
+  originalAmount: price.originalAmount,
+  discountRate: cart.discountRate,
+  discountAmount: storedDiscount(cart, price),
+  wipeZero: cart.wipeZeroAmount,
+  finalAmount: price.finalAmount,
+  isFreeOrder: cart.isFreeOrder,
+  serviceFee: price.serviceFeeAmount,
+  guestCount: guestsOf(cart),
+  newOrderNo: cart.newOrderNo,
+  resumedOrderNo: cart.resumedOrderNo,
+  resumedOrderId: cart.resumedOrderId,
+  resumedUpdatedAt: cart.resumedUpdatedAt,
+  selectedCoupon: cart.selectedCoupon,
+  additionalFees: price.additionalFees,
+  activityAttribution: price.activityAttribution,
+  fullGiftActivity: price.matchedFullGift,
+  pointsDeduction: {
+    amount: price.pointsDeductionAmount,
+    points: price.pointsUsed,
+  },
+})
