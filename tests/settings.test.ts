@@ -109,10 +109,13 @@ test('tabs that are saved untouched change nothing, and no number is drawn twice
 
 test('opening hours are copied between days, and emptied boxes keep their old numbers', async () => {
   async function typeOver(field: string, text: string) {
-    await app.page.locator(field).click({ count: 3 })
-    await app.page.keyboard.press('Backspace')
+    await click(field)
+    // A clock that is still opening moves the selection.
+    await key('End')
+    await app.page.$eval(field, (input) => (input as HTMLInputElement).select())
+    await key('Backspace')
     await app.page.keyboard.type(text)
-    await app.page.keyboard.press('Tab')
+    await key('Tab')
   }
   await openSettings()
   await openTab('门店信息')
