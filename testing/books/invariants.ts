@@ -1,0 +1,92 @@
+import { expect } from 'vitest'
+import type { Id } from '@/common/id'
+import { roundQuantity, toFen } from '@/common/money'
+import { getTodayLocalDate } from '@/common/time'
+import { dbQuery } from '@/ui/core/database'
+import type { StoredMoney } from '@/ui/lib/members/balance'
+import { newestLedgerRowsSql, type LedgerRow } from '@/ui/lib/members/ledger'
+import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
+import { useShift } from '@/ui/pages/cashier/useShift'
+import type { Store } from './store'
+
+export const firstDay = '2026-02-27'
+
+async function drawerExpectsItsCash({ money }: Store) {
+  const shift = useShift(() => {})
+  await shift.load()
+  expect(toFen(shift.expected.value), 'the cash that the drawer expects').toBe(money.drawer)
+}
+
+async function turnoverIsTakingsLessRefunds({ money }: Store) {
+  const { netAmount } = await queryRevenueSummary(dbQuery, [firstDay, getTodayLocalDate()])
+  const kept = [...money.orders.values()].reduce(
+    (sum, { took, refunded }) => sum + took - refunded,
+    0,
+  )
+  expect(toFen(netAmount), 'the turnover of all days').toBe(kept)
+}
+
+function noOrderRefundsMoreThanItTook({ money, rows }: Store) {
+  const booked = rows<{ order_no: string; took: number; refunded: number }>(
+    `SELECT order_no, TOTAL(IIF(trade_type = 'refund', 0, amount)) AS took,
+            TOTAL(refund_amount) AS refunded
+     FROM payment_transactions WHERE trade_type IN ('pay', 'deposit_apply', 'refund') GROUP BY 1`,
+  )
+  const wrong = booked
+    .map((order) => ({ ...order, inFact: money.orders.get(order.order_no) }))
+    .filter(
+      ({ took, refunded, inFact }) =>
+        toFen(took) !== inFact?.took ||
+        toFen(refunded) !== inFact.refunded ||
+        inFact.refunded > inFact.took,
+    )
+  expect(wrong, 'orders that took or refunded something else, or too much').toEqual([])
+  expect(booked.length, 'the paid orders').toBe(money.orders.size)
+}
+
+function balancesAddUp({ money, db, rows }: Store) {
+  for (const member of rows<StoredMoney & { id: Id }>('SELECT * FROM members')) {
+    const { principal, gift } = money.accountOf(member.id)
+    const ledger = db.prepare(newestLedgerRowsSql).get<LedgerRow>(member.id)
+    // Unrounded: a stored 0.30000000000000004 is a fault.
+    expect(
+      [member.balance_principal, member.balance_gift, member.balance, ledger?.balance ?? 0],
+      `principal, gift money, balance and ledger of member ${member.id}`,
+    ).toEqual([principal, gift, principal + gift, principal + gift].map((fen) => fen / 100))
+    expect(Math.min(principal, gift), `the money of member ${member.id}`).toBeGreaterThanOrEqual(0)
+  }
+}
+
+function stockFollowsItsTrail({ openingStock, rows }: Store) {
+  const dishes = rows<{ name: string; stock: number; trail: number }>(
+    `SELECT name, stock,
+            (SELECT TOTAL(adjust_amount) FROM stock_adjustments WHERE dish_id = d.id) AS trail
+     FROM dishes d ORDER BY id`,
+  )
+  expect(
+    dishes.map(({ name, stock, trail }) => ({ name, stock: roundQuantity(stock - trail) + 0 })),
+    'the stock less its trail',
+  ).toEqual(openingStock)
+}
+
+function occupiedTablesHaveOrders({ rows, tablesLeftOccupied }: Store) {
+  const deserted = rows(
+    `SELECT id FROM tables t WHERE status = 1 AND NOT EXISTS (
+       SELECT 1 FROM orders WHERE table_id = t.id AND status IN ('pending', 'confirmed'))`,
+  ).map(({ id }) => id)
+  // The excuse ends with the next guests.
+  for (const id of tablesLeftOccupied) if (!deserted.includes(id)) tablesLeftOccupied.delete(id)
+  expect(
+    deserted.filter((id) => !tablesLeftOccupied.has(id)),
+    'occupied tables without an open order',
+  ).toEqual([])
+}
+
+export async function expectBalancedBooks(store: Store) {
+  await drawerExpectsItsCash(store)
+  await turnoverIsTakingsLessRefunds(store)
+  noOrderRefundsMoreThanItTook(store)
+  balancesAddUp(store)
+  stockFollowsItsTrail(store)
+  occupiedTablesHaveOrders(store)
+}
