@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import type { QueryRows } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
 import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import { salesOf } from '@/testing/sales'
@@ -24,6 +25,11 @@ beforeEach(() => {
   db = migratedDatabase()
   query = queryRowsOf(db)
   sales = salesOf(db)
+})
+
+it('takes a span that never ends', async () => {
+  sales.order('A', formatLocalDateTime(new Date()), 30)
+  expect(await queryRevenueSummary(query, [monday, '9999-12-31'])).toMatchObject({ netAmount: 30 })
 })
 
 it('counts paid orders on their day and refunds on theirs', async () => {

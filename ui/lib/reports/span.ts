@@ -20,7 +20,8 @@ export const countDays = ([first, last]: Span): number =>
 /** The condition on a time column, in the form that its index serves; bind `boundsOf`. */
 export const inSpanSql = (column: string): string => `${column} >= ? AND ${column} < ?`
 
-export const boundsOf = ([first, last]: Span): SqlParams => [first, addDays(last, 1)]
+/** The tilde sorts after every time of its day; the day after 9999-12-31 would sort before all. */
+export const boundsOf = ([first, last]: Span): SqlParams => [first, `${last}~`]
 
 /** How many days one statement may cover without keeping the cashier waiting. */
 export const ORDER_DAYS = 31
