@@ -84,6 +84,8 @@ function ring(name: string, slices: Slice[], tooltip: (point: Point) => Markup):
   }
   return {
     legend: {
+      // Named, or a ring without slices would list its own name.
+      data: slices.map((slice) => slice.name),
       orient: 'vertical',
       top: 'middle',
       right: 0,
@@ -148,7 +150,7 @@ export const topDishChart = (dishes: GradedDish[]): ChartOption => ({
   yAxis: {
     data: dishes.map((dish) => dish.name ?? ''),
     inverse: true,
-    axisLabel: { width: 100, overflow: 'truncate' },
+    axisLabel: { interval: 0, width: 100, overflow: 'truncate' },
   },
   tooltip: { trigger: 'axis', axisPointer: { type: 'shadow' }, valueFormatter: asYuan },
   series: {
