@@ -64,6 +64,16 @@ test('whoever has the menu but not the right is sent home', async () => {
   await app.page.waitForFunction(() => location.hash === '#/dashboard')
 })
 
+test('the monitor gives a new store its real size, and asks for a first backup', async () => {
+  await openSettings()
+  await app.page.waitForFunction(() => /日志记录数\s+[1-9]/.test(document.body.innerText))
+  await press('运行检查')
+  await says('从未进行过数据备份')
+  expect(await app.page.evaluate(() => document.body.innerText)).toMatch(
+    /数据库大小正常 \((\d{3}[\d.]* KB|[\d.]+ MB)\)/,
+  )
+})
+
 test('tabs that are saved untouched change nothing, and no number is drawn twice', async () => {
   const meaning = async () =>
     valuesOf(

@@ -40,10 +40,13 @@ export function init(): Connection {
         ? (sql: string) => console.log(`[DB-SQL] ${sql}`)
         : undefined
     db = openConnection(path, { trace })
+    const isNew = !hasTable(db, 'employees')
     // Shown now, because the first migration holds the database's lock.
-    if (!hasTable(db, 'employees')) initialAdminPassword()
+    if (isNew) initialAdminPassword()
     runMigrationsOn(db)
     ensureSpeedIndexes(db)
+    // The file's size is shown as the store's, so a new one must not lie all in the write-ahead log.
+    if (isNew) db.pragma('wal_checkpoint(PASSIVE)')
     console.log(`[DB] 数据库初始化完成: ${path}`)
     return db
   } catch (error) {
