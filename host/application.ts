@@ -5,10 +5,8 @@ import { closeDialogs } from '@/shell/dialogs'
 import { workDone } from '@/shell/windows'
 import { initAutoBackup, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
-import { serveBridge } from './bridge/server'
 import * as database from './db'
-import { handlers } from './ipc'
-import { notices } from './ipc/app'
+import { registerHandlers } from './ipc'
 import { removeLeftovers } from './services/backup/files'
 import { setupErrorHandlers } from './services/diagnostics/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/diagnostics/errorLogUpload'
@@ -31,17 +29,20 @@ async function initialize(server: Server): Promise<void> {
   database.init()
   debugLog('[Init] Database initialized successfully')
   syncService.init()
+  debugLog('[Init] Sync service initialized')
   onlineOrderService.init()
+  debugLog('[Init] Online order inbox initialized')
   checkPrintRecords()
   initPaymentGateway(database.getDb())
+  registerHandlers(server)
+  debugLog(
+    '[Init] All IPC handlers registered (database/printer/print-history/backup/imageManager/payment/autoLaunch/customerScreen/file/paymentGateway)',
+  )
   initImageDirs()
   migrateDishDetailImages(database.getDb())
-  void initAutoLaunch()
+  debugLog('[Init] Image storage initialized')
+  void initAutoLaunch().then(({ message }) => debugLog('[Init] Auto launch initialized:', message))
   debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
-  console.log('[IPC] 注册自动启动处理器...')
-  serveBridge(server, { requests: handlers, notices })
-  console.log('[IPC] ✓ 自动启动处理器注册完成')
-  console.log('数据库 IPC 处理器已注册')
   await createWindow()
   started = true
   console.log(
@@ -52,6 +53,7 @@ async function initialize(server: Server): Promise<void> {
 const LAST_PRINT_WITHIN = 20_000
 let ending = false
 
+/** Sync, online orders and the gateway end with the process: nothing runs after the database closes. */
 async function shutDown(): Promise<void> {
   if (ending) return
   ending = true

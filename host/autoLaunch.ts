@@ -52,13 +52,15 @@ async function applyChoice(enable: boolean): Promise<SwitchReply> {
 }
 
 /** Writes the system's entry at every start, since the application may have moved meanwhile. */
-export async function initAutoLaunch(): Promise<void> {
+export async function initAutoLaunch(): Promise<SwitchReply> {
   console.log('[AutoLaunch] 初始化自动启动设置...')
   try {
-    const { message } = await applyChoice(readChoice())
-    console.log('[AutoLaunch] 初始化完成:', message)
+    const reply = await applyChoice(readChoice())
+    console.log('[AutoLaunch] 初始化完成:', reply.message)
+    return reply
   } catch (error) {
     console.error('[AutoLaunch] 初始化失败:', error)
+    return { success: false, message: `初始化失败：${messageOf(error)}` }
   }
 }
 

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { defaultAutoBackup } from '@/common/autoBackupConfig'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 import { startFakeHeadOffice, type FakeHeadOffice } from '@/testing/fakeHeadOffice'
 import { startFakeRelay, type FakeRelay } from '@/testing/fakeRelay'
@@ -68,4 +69,31 @@ test('an online order is announced, and accepted into the books', async () => {
 test("switching sync off closes the relay's socket", async () => {
   await app.page.evaluate(() => window.mensaro.sync.disable())
   await eventually(() => relay.sockets.size === 0)
+})
+
+test('the next start takes up sync, online orders and backups, and ends in the middle of a pull', async () => {
+  await app.page.evaluate(
+    async (account, backups) => {
+      await window.mensaro.autoBackup.updateConfig(backups)
+      await window.mensaro.sync.enable(account)
+    },
+    office.account,
+    { ...defaultAutoBackup, enabled: true },
+  )
+  process.kill(app.pid)
+  await app.exited
+  await eventually(() => office.awake.size === 0)
+
+  const pulls = office.received('pull').length
+  const release = office.hold('pull')
+  const next = await startApplication({ dataDir: app.dataDir, env: { MENSARO_DEBUG: 'true' } })
+  try {
+    await eventually(() => office.received('pull').length > pulls, 'the first cycle')
+    await eventually(() => office.awake.size === 1, "the inbox's socket")
+    expect(next.output()).toContain('Auto backup initialized: 自动备份已启动')
+  } finally {
+    await next.stop()
+    release()
+  }
+  expect(await next.exited).toBe(0)
 })

@@ -1,13 +1,17 @@
 import { expect, test } from 'vitest'
 import { handlers } from '@/host/ipc'
+import { notices } from '@/host/ipc/app'
 import { memberGroups, topLevelMembers } from './members'
 
-test('every member has a handler, and every handler but the generic one a member', () => {
-  const members = [topLevelMembers, ...Object.values(memberGroups)].flatMap((group) =>
-    Object.values(group),
-  )
-  const channels = members
-    .filter(({ kind }) => kind === 'request' || kind === 'packed')
+const channelsOf = (...kinds: string[]) =>
+  [topLevelMembers, ...Object.values(memberGroups)]
+    .flatMap((group) => Object.values(group))
+    .filter(({ kind }) => kinds.includes(kind))
     .map(({ channel }) => channel)
-  expect(new Set([...channels, 'db:backup'])).toEqual(new Set(Object.keys(handlers)))
+
+test('every member has a handler, and every handler but the generic one a member', () => {
+  expect(new Set([...channelsOf('request', 'packed'), 'db:backup'])).toEqual(
+    new Set(Object.keys(handlers)),
+  )
+  expect(new Set(channelsOf('notice'))).toEqual(new Set(Object.keys(notices)))
 })

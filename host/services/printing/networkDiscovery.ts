@@ -6,7 +6,6 @@ import { messageOf } from '@/common/error'
 import type { Events } from '@/host/bridge/events'
 import { createLogger } from '@/host/utils/log'
 import { isLoopbackOnly } from '@/host/utils/loopback'
-import { withTimeout } from '@/host/utils/timeout'
 import { isMulticastDnsRunning } from '@/shell/windowsPrinters'
 import { probe } from './probe'
 
@@ -102,15 +101,13 @@ const loadBonjour = () =>
 export async function checkBonjourAvailable(): Promise<Availability> {
   if (isLoopbackOnly()) return { available: false, reason: '仅允许连接本机地址' }
   if (!(await loadBonjour())) return { available: false, reason: 'Bonjour 模块未加载' }
-  try {
-    if (await withTimeout(isMulticastDnsRunning(), 2000, 'Bonjour检测')) return { available: true }
-    return {
-      available: false,
-      reason: 'Bonjour 服务未安装或未运行',
-      installGuide: 'https://support.apple.com/kb/DL999',
-    }
-  } catch (error) {
-    return { available: false, reason: messageOf(error) }
+  const running = await Promise.race([isMulticastDnsRunning(), delay(2000, 'late' as const)])
+  if (running === 'late') return { available: false, reason: '检测超时' }
+  if (running) return { available: true }
+  return {
+    available: false,
+    reason: 'Bonjour 服务未安装或未运行',
+    installGuide: 'https://support.apple.com/kb/DL999',
   }
 }
 
