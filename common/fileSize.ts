@@ -1,3 +1,7 @@
+export const MEGABYTE = 1024 * 1024
+
+export const megabytes = (bytes: number): string => (bytes / MEGABYTE).toFixed(2)
+
 const units = ['B', 'KB', 'MB', 'GB']
 
 export function formatFileSize(bytes: number): string {

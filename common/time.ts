@@ -1,3 +1,5 @@
+export const DAY_MS = 86_400_000
+
 const two = (n: number) => String(n).padStart(2, '0')
 
 /** Local wall-clock text `YYYY-MM-DD`. */

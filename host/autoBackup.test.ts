@@ -10,14 +10,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AutoBackupConfig } from '@/common/autoBackupConfig'
 import { openTestStore } from '@/testing/database'
-import {
-  calculateNextRun,
-  getConfig,
-  initAutoBackup,
-  stopAutoBackup,
-  updateConfig,
-} from './autoBackup'
+import { calculateNextRun, initAutoBackup, stopAutoBackup, updateConfig } from './autoBackup'
 import { backupHandlers as channels } from './ipc/backup'
+import { getConfig } from './services/backup/autoConfig'
 
 for (const method of ['log', 'info', 'warn', 'error'] as const) {
   vi.spyOn(console, method).mockImplementation(() => {})

@@ -1,85 +1,14 @@
-import { existsSync, rmSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { defaultAutoBackup as defaults, type AutoBackupConfig } from '@/common/autoBackupConfig'
 import { messageOf } from '@/common/error'
-import { formatLocalDateTime, formatSlashDateTime, weekdayNames } from '@/common/time'
+import { megabytes } from '@/common/fileSize'
+import { DAY_MS, formatSlashDateTime, weekdayNames } from '@/common/time'
 import type { Reply } from './bridge/reply'
-import { backup, getDb, getDbPath } from './db'
-import { isSound } from './db/snapshot'
-import {
-  getSystemInfo,
-  listBackups,
-  megabytes,
-  newBackupPath,
-  type BackupFile,
-} from './services/backup/files'
-import { createLogger } from './utils/log'
-
-const BACKUP_TYPES = {
-  DAILY: 'daily',
-  WEEKLY: 'weekly',
-  MANUAL: 'manual',
-  AUTO: 'auto',
-} as const
-
-const DAY = 86_400_000
-
-const log = createLogger('AutoBackup')
-
-const settingKeys: Record<keyof AutoBackupConfig, string> = {
-  enabled: 'auto_backup_enabled',
-  dailyEnabled: 'auto_backup_daily_enabled',
-  dailyTime: 'auto_backup_daily_time',
-  weeklyEnabled: 'auto_backup_weekly_enabled',
-  weeklyDay: 'auto_backup_weekly_day',
-  weeklyTime: 'auto_backup_weekly_time',
-  retentionDays: 'auto_backup_retention_days',
-  maxBackups: 'auto_backup_max_count',
-}
-const settings = Object.entries(settingKeys) as [keyof AutoBackupConfig, string][]
-
-let currentConfig = defaults
-
-export const getConfig = (): AutoBackupConfig => ({ ...currentConfig })
-
-function parse(text: string, like: boolean | number | string | null) {
-  if (typeof like === 'boolean') return text === 'true'
-  if (typeof like === 'string') return text
-  const number = Number.parseInt(text, 10)
-  return Number.isNaN(number) ? null : number
-}
-
-function loadConfigFromDb(): void {
-  try {
-    const stored = getDb().prepare('SELECT value FROM settings WHERE key = ?')
-    const config = settings.map(([field, key]) => {
-      const value = stored.get<{ value: string | null }>(key)?.value
-      return [field, value == null ? defaults[field] : parse(value, defaults[field])]
-    })
-    currentConfig = Object.fromEntries(config) as AutoBackupConfig
-    log.debug('加载自动备份配置:', currentConfig)
-  } catch (error) {
-    log.error('加载配置失败:', error)
-  }
-}
-
-function saveConfigToDb(config: AutoBackupConfig): boolean {
-  try {
-    const db = getDb()
-    db.transaction(() => {
-      const save = db.prepare(`INSERT INTO settings (key, value, updated_at) VALUES (?, ?, ?)
-        ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`)
-      const now = formatLocalDateTime(new Date())
-      for (const [field, key] of settings) save.run(key, String(config[field]), now)
-    })
-    currentConfig = { ...config }
-    log.info('自动备份配置已保存')
-    return true
-  } catch (error) {
-    log.error('保存配置失败:', error)
-    return false
-  }
-}
+import { backup, getDbPath } from './db'
+import { getConfig, loadConfigFromDb, log, saveConfigToDb } from './services/backup/autoConfig'
+import { getSystemInfo, newBackupPath } from './services/backup/files'
+import { BACKUP_TYPES, cleanUpByItself } from './services/backup/retention'
 
 async function performBackup(
   type: string,
@@ -111,105 +40,10 @@ async function performBackup(
   }
 }
 
-function kindOf({ fileName }: BackupFile): string {
-  const { DAILY, WEEKLY, AUTO, MANUAL } = BACKUP_TYPES
-  return [DAILY, WEEKLY, AUTO].find((kind) => fileName.includes(`_${kind}_`)) ?? MANUAL
-}
-
-const automaticBackups = () => listBackups().filter((file) => kindOf(file) !== BACKUP_TYPES.MANUAL)
-
-const isLimit = (value: number | null): value is number => typeof value === 'number' && value >= 0
-
-/** The automatic backups beyond the limits; one that is no sensible number limits nothing. */
-function surplusBackups(retentionDays: number | null, maxBackups: number | null) {
-  const oldest = isLimit(retentionDays) ? Date.now() - retentionDays * DAY : -Infinity
-  const most = isLimit(maxBackups) ? maxBackups : Infinity
-  return automaticBackups().flatMap((file, index) => {
-    const reason = file.modified.getTime() < oldest ? '过期' : index >= most ? '超量' : undefined
-    return reason ? [{ ...file, reason }] : []
-  })
-}
-
-function deleteBackups(files: ReturnType<typeof surplusBackups>) {
-  let deletedCount = 0
-  let bytes = 0
-  for (const { fileName, filePath, size, reason } of files) {
-    try {
-      rmSync(filePath)
-      deletedCount++
-      bytes += size
-      log.debug(`删除${reason}备份: ${fileName}`)
-    } catch (error) {
-      log.warn(`删除备份失败: ${fileName}`, messageOf(error))
-    }
-  }
-  const deletedSize = megabytes(bytes)
-  if (deletedCount > 0) log.info(`清理完成: 删除 ${deletedCount} 个备份, 释放 ${deletedSize}MB`)
-  return { deletedCount, deletedSize }
-}
-
-export function cleanupOldBackups(retentionDays: number | null, maxBackups: number | null) {
-  try {
-    const deleted = deleteBackups(surplusBackups(retentionDays, maxBackups))
-    return { success: true as const, ...deleted }
-  } catch (error) {
-    log.error('清理备份失败:', error)
-    return { success: false as const, error: messageOf(error) }
-  }
-}
-
-async function newestSoundBackup(): Promise<string | undefined> {
-  for (const { filePath, size } of automaticBackups()) {
-    // SQLite takes an empty file for a database in order.
-    if (size > 0 && (await isSound(filePath))) return filePath
-  }
-}
-
-/** Cleans up without being asked, and so leaves the last copy that could be restored. */
-async function cleanUpByItself(): Promise<void> {
-  try {
-    const surplus = surplusBackups(currentConfig.retentionDays, currentConfig.maxBackups)
-    if (surplus.length === 0) return
-    const sound = await newestSoundBackup()
-    deleteBackups(surplus.filter(({ filePath }) => filePath !== sound))
-  } catch (error) {
-    log.error('清理备份失败:', error)
-  }
-}
-
 export async function triggerBackup(type: string = BACKUP_TYPES.MANUAL) {
   const reply = await performBackup(type)
   if (reply.success) await cleanUpByItself()
   return reply
-}
-
-export function getBackupStats() {
-  try {
-    const files = listBackups()
-    const count = (kind: string) => files.filter((file) => kindOf(file) === kind).length
-    const [latest] = files
-    return {
-      success: true as const,
-      data: {
-        totalCount: files.length,
-        totalSize: megabytes(files.reduce((sum, { size }) => sum + size, 0)),
-        dailyCount: count(BACKUP_TYPES.DAILY),
-        weeklyCount: count(BACKUP_TYPES.WEEKLY),
-        manualCount: count(BACKUP_TYPES.MANUAL),
-        latestBackup: latest
-          ? {
-              fileName: latest.fileName,
-              time: latest.modified.toISOString(),
-              size: megabytes(latest.size),
-            }
-          : null,
-        config: getConfig(),
-      },
-    }
-  } catch (error) {
-    log.error('获取备份统计失败:', error)
-    return { success: false as const, error: messageOf(error) }
-  }
 }
 
 const weekdayOf = (day: number | null): number => (day !== null && day in weekdayNames ? day : 0)
@@ -233,46 +67,39 @@ export function calculateNextRun(time: string, weekday?: number): number {
 
 const timeAfter = (delay: number) => formatSlashDateTime(new Date(Date.now() + delay))
 
-let dailyTimer: NodeJS.Timeout | undefined
-let weeklyTimer: NodeJS.Timeout | undefined
-let cleanupTimer: NodeJS.Timeout | undefined
+const timers: Partial<Record<'daily' | 'weekly' | 'cleanup', NodeJS.Timeout>> = {}
 
-async function runSchedule(type: string): Promise<void> {
-  await performBackup(type)
-  await cleanUpByItself()
-}
-
-function startDailyBackup(): void {
-  clearTimeout(dailyTimer)
-  const { enabled, dailyEnabled, dailyTime } = currentConfig
-  if (!enabled || !dailyEnabled) return log.debug('每日备份未启用')
-  const delay = calculateNextRun(dailyTime)
-  log.info(`每日备份已调度: ${timeAfter(delay)}`)
-  dailyTimer = setTimeout(() => {
-    log.info('执行每日备份...')
-    void runSchedule(BACKUP_TYPES.DAILY).then(startDailyBackup)
+function schedule(type: 'daily' | 'weekly', delay: number, logLine: string, next: () => void) {
+  clearTimeout(timers[type])
+  timers[type] = setTimeout(() => {
+    log.info(logLine)
+    void performBackup(type).then(cleanUpByItself).then(next)
   }, delay)
 }
 
+function startDailyBackup(): void {
+  const { enabled, dailyEnabled, dailyTime } = getConfig()
+  if (!enabled || !dailyEnabled) return log.debug('每日备份未启用')
+  const delay = calculateNextRun(dailyTime)
+  log.info(`每日备份已调度: ${timeAfter(delay)}`)
+  schedule(BACKUP_TYPES.DAILY, delay, '执行每日备份...', startDailyBackup)
+}
+
 function startWeeklyBackup(): void {
-  clearTimeout(weeklyTimer)
-  const { enabled, weeklyEnabled, weeklyTime, weeklyDay } = currentConfig
+  const { enabled, weeklyEnabled, weeklyTime, weeklyDay } = getConfig()
   if (!enabled || !weeklyEnabled) return log.debug('每周备份未启用')
   const day = weekdayOf(weeklyDay)
   const delay = calculateNextRun(weeklyTime, day)
   log.info(`每周备份已调度: ${weekdayNames[day]} ${timeAfter(delay)}`)
-  weeklyTimer = setTimeout(() => {
-    log.info('执行每周全量备份...')
-    void runSchedule(BACKUP_TYPES.WEEKLY).then(startWeeklyBackup)
-  }, delay)
+  schedule(BACKUP_TYPES.WEEKLY, delay, '执行每周全量备份...', startWeeklyBackup)
 }
 
 function startCleanupTimer(): void {
-  clearInterval(cleanupTimer)
-  cleanupTimer = setInterval(() => {
+  clearInterval(timers.cleanup)
+  timers.cleanup = setInterval(() => {
     log.debug('执行定期清理检查...')
     void cleanUpByItself()
-  }, DAY)
+  }, DAY_MS)
 }
 
 function startTimers(): void {
@@ -284,7 +111,7 @@ function startTimers(): void {
 export function initAutoBackup(): { success: true; message: string } {
   log.info('初始化自动备份系统...')
   loadConfigFromDb()
-  if (!currentConfig.enabled) {
+  if (!getConfig().enabled) {
     log.info('自动备份未启用')
     return { success: true, message: '自动备份未启用' }
   }
@@ -295,9 +122,7 @@ export function initAutoBackup(): { success: true; message: string } {
 }
 
 export function stopAutoBackup(): void {
-  clearTimeout(dailyTimer)
-  clearTimeout(weeklyTimer)
-  clearInterval(cleanupTimer)
+  for (const timer of Object.values(timers)) clearTimeout(timer)
   log.info('自动备份已停止')
 }
 
@@ -313,6 +138,6 @@ export function updateConfig(changed: Omit<AutoBackupConfig, Time> & Record<Time
   }
   if (!saveConfigToDb(config)) return { success: false as const, error: '保存配置失败' }
   stopAutoBackup()
-  if (currentConfig.enabled) startTimers()
+  if (config.enabled) startTimers()
   return { success: true as const, config: getConfig() }
 }

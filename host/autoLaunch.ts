@@ -2,20 +2,19 @@ import { messageOf } from '@/common/error'
 import { isOpenAtLogin, setOpenAtLogin } from '@/shell/autostart'
 import { appDir, isPackaged } from '@/shell/build'
 import { getDb } from './db'
+import { readSetting } from './db/readSetting'
 
 /** A run that is only tried out, or has its own data, must not start at the next log-in. */
 const isDev = (): boolean => !isPackaged || Boolean(process.env.MENSARO_DATA_DIR)
 
 /** The stored choice; a store that never chose starts at log-in. */
 function readChoice(): boolean {
-  const row = getDb()
-    .prepare("SELECT value FROM settings WHERE key = 'auto_launch'")
-    .get<{ value: string | null }>()
-  if (!row) {
+  const stored = readSetting('auto_launch')
+  if (stored === undefined) {
     console.log('[AutoLaunch] 数据库中无配置，使用默认值: true')
     return true
   }
-  const choice = row.value === '1' || row.value === 'true'
+  const choice = stored === '1' || stored === 'true'
   console.log('[AutoLaunch] 从数据库读取配置:', choice)
   return choice
 }

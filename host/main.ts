@@ -1,10 +1,11 @@
 import { browserProgram, startBrowserAhead, usePagesPort } from '@/shell/browser'
-import { hasDisplay } from '@/shell/display'
 import { acceptDownloads } from '@/shell/downloads'
+import { hasDisplay } from '@/shell/hasDisplay'
 import { becomeOnlyHost } from '@/shell/instance'
 import { servePages } from '@/shell/pages'
 import { startAppLog } from './utils/appLog'
-import { debugLog, failReady } from './utils/fatal'
+import { failReady } from './utils/fatal'
+import { debugLog } from './utils/log'
 
 async function startBrowser() {
   browserProgram()

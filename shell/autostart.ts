@@ -1,17 +1,16 @@
-import { execFile } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { promisify } from 'node:util'
 import { escapeHtml } from '@/common/html'
 import { appDir } from './build'
-import { powershell } from './powershell'
+import { xdgConfigDir } from './paths'
+import { runPowershell } from './powershell'
 
 /** Node alone would start nothing, so the entry names the start script too. */
 const command = (): string[] => [process.execPath, join(appDir, 'scripts', 'start.js')]
 
 /** The file in which this system keeps a program that starts at log-in. */
-export function entryFile(): { path: string; content: string } {
+function entryFile(): { path: string; content: string } {
   if (process.platform === 'darwin') {
     const name = 'com.quorvel.mensaro'
     const text = (value: string) => `<string>${escapeHtml(value)}</string>`
@@ -33,11 +32,7 @@ export function entryFile(): { path: string; content: string } {
   )
   const value = (text: string) => text.replace(/\\/g, '\\\\')
   return {
-    path: join(
-      process.env.XDG_CONFIG_HOME || join(homedir(), '.config'),
-      'autostart',
-      'mensaro.desktop',
-    ),
+    path: join(xdgConfigDir(), 'autostart', 'mensaro.desktop'),
     content: `[Desktop Entry]
 Type=Application
 Name=Mensaro
@@ -49,11 +44,9 @@ Path=${value(appDir)}
 
 const windowsEntry = `"${command().join('" "')}" --background`
 
-async function inRegistry(script: string): Promise<string> {
+function inRegistry(script: string): Promise<string> {
   const key = `$key = 'HKCU:\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'\n`
-  const { program, args, env } = powershell(key + script, windowsEntry)
-  const { stdout } = await promisify(execFile)(program, args, { env, windowsHide: true })
-  return stdout.trim()
+  return runPowershell(key + script, windowsEntry)
 }
 
 /** Makes the application start when this user logs in, or no longer. */

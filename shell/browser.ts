@@ -1,14 +1,13 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { findBrowser } from './browserPath.js'
-import { hasDisplay } from './display'
+import { browserArguments, prepareProfile } from './browserSetup'
+import { hasDisplay } from './hasDisplay'
 import { chineseLocale } from './locale'
 import { fromDevServer, newPageAddress } from './pages'
-import { userDataDir } from './paths'
 
 type Commands = ProtocolMapping.Commands
 type Events = ProtocolMapping.Events
@@ -61,60 +60,6 @@ interface BrowserEvents {
 export const browserEvents = new EventEmitter<BrowserEvents>()
 
 const OPEN_TIMEOUT = 20_000
-const profileDir = () => join(userDataDir(), 'browser')
-
-/** The program's common arguments; a window's secret must never stand among them. */
-function browserArguments(pagesPort: number): string[] {
-  const debuggingPort = process.env.MENSARO_DEVTOOLS_PORT
-  return [
-    `--user-data-dir=${profileDir()}`,
-    `--host-resolver-rules=MAP mensaro.localhost:80 127.0.0.1:${pagesPort}`,
-    '--lang=zh-CN',
-    // Windows start where nobody sees them, and are shown once their page has something to show.
-    '--window-position=-10000,-10000',
-    // A window manager that keeps every window on the screen finds next to nothing to keep.
-    hasDisplay() ? '--window-size=1,1' : '--headless',
-    // The host hears every console line with its place; without this, the page's first one has all its
-    // scripts parsed again.
-    '--js-flags=--no-enable-lazy-source-positions',
-    '--disable-pinch',
-    '--overscroll-history-navigation=0',
-    '--autoplay-policy=no-user-gesture-required',
-    '--disable-background-timer-throttling',
-    '--disable-backgrounding-occluded-windows',
-    '--disable-renderer-backgrounding',
-    '--no-first-run',
-    '--no-default-browser-check',
-    '--hide-crash-restore-bubble',
-    '--disable-background-networking',
-    '--disable-component-update',
-    '--disable-extensions',
-    '--disable-sync',
-    '--disable-features=GlobalMediaControls',
-    '--password-store=basic',
-    '--test-type',
-    ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),
-    // The browser's sandbox refuses to run as the system's administrator.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-  ]
-}
-
-/** The browser must offer nothing of its own: to keep passwords and addresses, or to translate. */
-function prepareProfile(): void {
-  const folder = join(profileDir(), 'Default')
-  mkdirSync(folder, { recursive: true })
-  const preferences = {
-    credentials_enable_service: false,
-    profile: { password_manager_enabled: false },
-    autofill: { profile_enabled: false, credit_card_enabled: false },
-    translate: { enabled: false },
-  }
-  try {
-    writeFileSync(join(folder, 'Preferences'), JSON.stringify(preferences), { flag: 'wx' })
-  } catch {
-    // The profile has its preferences since its first start.
-  }
-}
 
 let pagesPort = 0
 let running: Browser | undefined
@@ -268,13 +213,11 @@ async function attachTo(browser: Browser): Promise<void> {
   versions = { chrome: product.replace(/^.*\//, ''), v8: jsVersion }
 }
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-
 /** How a start ends while another browser, still closing, has the profile: with or without a window. */
 const PROFILE_IN_USE = [0, 21]
 
 async function start(): Promise<Browser> {
-  for (const deadline = Date.now() + OPEN_TIMEOUT; ; await pause(200)) {
+  for (const deadline = Date.now() + OPEN_TIMEOUT; ; await delay(200)) {
     const browser = launch()
     running = browser
     try {

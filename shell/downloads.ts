@@ -1,28 +1,25 @@
-import { execFile } from 'node:child_process'
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readFile, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, parse } from 'node:path'
-import { promisify } from 'node:util'
 import { messageOf } from '@/common/error'
 import { browserEvents, sendToBrowser } from './browser'
+import { profileDir } from './browserSetup'
 import { showMessageBox } from './dialogs'
-import { userDataDir } from './paths'
-import { powershell } from './powershell'
+import { xdgConfigDir } from './paths'
+import { runPowershell } from './powershell'
 import { keepOpenWhile } from './windows'
 
 /** Where downloads wait, under names of the browser's own, until they are complete. */
-const waitingDir = () => join(userDataDir(), 'browser', 'downloads')
+const waitingDir = () => join(profileDir(), 'downloads')
 
 /** The user's download folder, which may have been moved or have a name in the user's language. */
 async function downloadsDir(): Promise<string> {
   if (process.platform === 'win32') {
     const folder = `(New-Object -ComObject Shell.Application).NameSpace('shell:Downloads').Self.Path`
-    const { program, args, env } = powershell(folder)
-    return (await promisify(execFile)(program, args, { env, windowsHide: true })).stdout.trim()
+    return runPowershell(folder)
   }
-  const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
-  const folders = await readFile(join(config, 'user-dirs.dirs'), 'utf8').catch(() => '')
+  const folders = await readFile(join(xdgConfigDir(), 'user-dirs.dirs'), 'utf8').catch(() => '')
   const [, folder] = /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(folders) ?? []
   return folder?.replace('$HOME', homedir()) ?? join(homedir(), 'Downloads')
 }

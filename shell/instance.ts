@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { app } from './app'
 import { userDataDir } from './paths'
@@ -50,7 +51,7 @@ export async function becomeOnlyHost(): Promise<boolean> {
       return true
     }
     if ((await askRunningHost()) === 'shown') return false
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await delay(50)
   }
   throw new Error('程序已在运行，但没有响应。请在系统中结束它，或重新启动电脑后再试。')
 }

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { hasDisplay } from './display'
+import { hasDisplay } from './hasDisplay'
 import { onPath } from './onPath.js'
 import { powershell } from './powershell'
 

@@ -3,6 +3,8 @@ import { join } from 'node:path'
 
 const folder = 'mensaro-management-system'
 
+export const xdgConfigDir = () => process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+
 /** The system's folder for a user's application data. */
 function appDataDir() {
   switch (process.platform) {
@@ -11,7 +13,7 @@ function appDataDir() {
     case 'darwin':
       return join(homedir(), 'Library', 'Application Support')
     default:
-      return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+      return xdgConfigDir()
   }
 }
 

@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser } from 'puppeteer-core'
 import { findBrowser } from './browserPath.js'
-import { hasDisplay } from './display'
+import { sandboxArguments } from './browserSetup'
+import { hasDisplay } from './hasDisplay'
 import { pageProcesses } from './pageGone'
 
 /** A browser apart from the till's, so that no document can reach or disturb its pages. */
@@ -28,8 +29,7 @@ async function start(visible = false): Promise<Browser> {
     ignoreDefaultArgs: visible ? ['--enable-automation', 'about:blank'] : [],
     args: [
       '--host-resolver-rules=MAP * ~NOTFOUND',
-      // The browser's sandbox refuses to run as the system's administrator.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...sandboxArguments,
       ...(visible ? ['--app=data:text/html,', '--disable-print-preview', '--test-type'] : []),
     ],
   })

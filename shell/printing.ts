@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { messageOf } from '@/common/error'
 import { onPath } from './onPath.js'
-import { powershell } from './powershell'
+import { runPowershell } from './powershell'
 import { printWithDialog, renderPdf } from './printBrowser'
 import { keepOpenWhile } from './windows'
 import { driverPaper, type PaperSize } from './windowsPrinters'
@@ -68,9 +68,8 @@ export function parsePrinters(text: string): SystemPrinter[] {
 
 export async function listSystemPrinters(): Promise<SystemPrinter[]> {
   if (process.platform === 'win32') {
-    const { program, args, env } = powershell(windowsPrinters)
-    const { stdout } = await run(program, args, { env, windowsHide: true, timeout: LIST_LIMIT })
-    const found = JSON.parse(stdout) as Omit<SystemPrinter, 'displayName' | 'options'>[]
+    const json = await runPowershell(windowsPrinters, null, { timeout: LIST_LIMIT })
+    const found = JSON.parse(json) as Omit<SystemPrinter, 'displayName' | 'options'>[]
     return found.map((printer) => ({ ...printer, displayName: printer.name, options: {} }))
   }
   // A system without CUPS has no system printers.

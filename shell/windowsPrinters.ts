@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { powershell } from './powershell'
+import { MEGABYTE } from '@/common/fileSize'
+import { runPowershell } from './powershell'
 
 const run = promisify(execFile)
 
@@ -14,15 +15,8 @@ const inventory = `
     ConvertTo-Json -Compress`
 
 /** The inventory as JSON text: a list, one record for a single printer, or nothing. */
-export async function readPrinterInventory(): Promise<string> {
-  const { program, args, env } = powershell(inventory)
-  const { stdout } = await run(program, args, {
-    env,
-    maxBuffer: 10 * 1024 * 1024,
-    windowsHide: true,
-  })
-  return stdout
-}
+export const readPrinterInventory = (): Promise<string> =>
+  runPowershell(inventory, null, { maxBuffer: 10 * MEGABYTE })
 
 /** Multicast DNS is part of the other systems; on Windows it is a service of its own. */
 export async function isMulticastDnsRunning(): Promise<boolean> {
@@ -59,9 +53,7 @@ export function fittingPaper(papers: (PaperSize & { kind: number })[], page: Pap
 export async function driverPaper(printer: string, page: PaperSize): Promise<number | undefined> {
   if (process.platform !== 'win32') return
   try {
-    const { program, args, env } = powershell(papers, printer)
-    const { stdout } = await run(program, args, { env, windowsHide: true, timeout: 5000 })
-    return fittingPaper(JSON.parse(stdout), page)
+    return fittingPaper(JSON.parse(await runPowershell(papers, printer, { timeout: 5000 })), page)
   } catch {
     // The driver's own choice is better than no receipt.
   }

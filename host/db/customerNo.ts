@@ -1,12 +1,8 @@
 import { getTodayLocalDate } from '@/common/time'
-import { get, run } from '.'
+import { run } from '.'
+import { readSetting } from './readSetting'
 
 export type CustomerType = 'walk_in' | 'member' | 'reservation'
-
-function setting(key: string): string {
-  const row = get<{ value: string | null }>('SELECT value FROM settings WHERE key = ?', [key])
-  return row?.value ?? ''
-}
 
 const saveSetting = (key: string, value: string) =>
   run('UPDATE settings SET value = ?, updated_at = CURRENT_TIMESTAMP WHERE key = ?', [value, key])
@@ -15,14 +11,14 @@ const saveSetting = (key: string, value: string) =>
 export function nextCustomerNo(requested?: CustomerType) {
   const date = getTodayLocalDate()
   const type = requested === 'member' || requested === 'reservation' ? requested : 'walk_in'
-  const prefix = setting(`customer_no_prefix_${type}`) || 'A'
-  if (setting('customer_no_last_date') !== date) {
+  const prefix = readSetting(`customer_no_prefix_${type}`) || 'A'
+  if (readSetting('customer_no_last_date') !== date) {
     run(`UPDATE settings SET value = '0', updated_at = CURRENT_TIMESTAMP
       WHERE key GLOB 'customer_no_sequence_*'`)
     saveSetting('customer_no_last_date', date)
   }
   const sequenceKey = `customer_no_sequence_${type}`
-  const sequence = (Number.parseInt(setting(sequenceKey), 10) || 0) + 1
+  const sequence = (Number.parseInt(readSetting(sequenceKey) ?? '', 10) || 0) + 1
   const customerNo = prefix + String(sequence).padStart(4, '0')
   saveSetting(sequenceKey, String(sequence))
   console.log(

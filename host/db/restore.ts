@@ -1,6 +1,7 @@
 import { existsSync, renameSync } from 'node:fs'
 import { chmod, copyFile, open, rm } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
+import { removeWithCompanions } from '@/host/utils/writeWhole'
 import { close, get, getDb, getDbPath } from '.'
 import { openConnection, type Connection } from './connection'
 import { loadDump } from './dump'
@@ -48,9 +49,7 @@ export async function closeStore(): Promise<void> {
   await delay(500)
 }
 
-export async function removeDraft(): Promise<void> {
-  for (const ending of ['', '-journal', '-wal', '-shm']) await rm(draft() + ending, { force: true })
-}
+export const removeDraft = (): Promise<void> => removeWithCompanions(draft())
 
 export type BackupFormat = 'db' | 'sql'
 

@@ -1,11 +1,6 @@
 import { messageOf } from '@/common/error'
-import {
-  cleanupOldBackups,
-  getBackupStats,
-  getConfig,
-  triggerBackup,
-  updateConfig,
-} from '@/host/autoBackup'
+import { triggerBackup, updateConfig } from '@/host/autoBackup'
+import { getConfig } from '@/host/services/backup/autoConfig'
 import {
   create,
   createSql,
@@ -17,6 +12,7 @@ import {
 } from '@/host/services/backup/backups'
 import { Refusal } from '@/host/services/backup/refusal'
 import { restore, restoreSql } from '@/host/services/backup/restore'
+import { cleanupOldBackups, getBackupStats } from '@/host/services/backup/retention'
 
 interface CodedFailure {
   success: false

@@ -1,19 +1,20 @@
-import { resolve, sep } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import {
   cleanOldErrorLogs,
   getErrorLogDir,
   getErrorLogs,
-} from '@/host/services/diagnostics/errorHandler'
+} from '@/host/services/diagnostics/errorLogs'
 import { checkNetwork, uploadErrorLog, uploadLog } from '@/host/services/diagnostics/reportService'
 import { checkForUpdates, getAppVersion } from '@/host/updater'
 import { appLogPath } from '@/host/utils/appLog'
 import { showFolder } from '@/host/utils/open'
+import { isPathSafe } from '@/host/utils/pathGuard'
 import { answer, answerData, answerDone } from './answer'
 
 /** A page can have crash logs sent, and no other file of this computer. */
 function uploadListedLog(path?: string) {
   const file = resolve(String(path ?? ''))
-  if (file.startsWith(resolve(getErrorLogDir()) + sep)) return uploadErrorLog(file)
+  if (isPathSafe(dirname(file), getErrorLogDir())) return uploadErrorLog(file)
   return { success: false as const, error: '仅允许上传错误日志目录内的文件' }
 }
 

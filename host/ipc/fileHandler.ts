@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { showOpenDialog, showSaveDialog, type FileDialog } from '@/shell/dialogs'
+import type { FileDialog } from '@/shell/dialogCommands'
+import { showOpenDialog, showSaveDialog } from '@/shell/dialogs'
 import { answerWithMessage } from './answer'
 
 type FileReply =

@@ -3,6 +3,12 @@ import type { PrinterConfig } from '@/common/printerConfig'
 import { callingWindow, sendTo } from '@/host/bridge/server'
 import { getDb } from '@/host/db'
 import { print as printInCloud } from '@/host/services/printing/cloudPrintService'
+import {
+  checkUSBAvailability,
+  getAvailableUSBPrinters,
+  getPrinters,
+  getWindowsPrintersWMI,
+} from '@/host/services/printing/deviceLists'
 import { createDeviceLog, type DeviceLog } from '@/host/services/printing/deviceLog'
 import { printKitchen, printReceipt, testPrinter } from '@/host/services/printing/escpos/documents'
 import {
@@ -13,12 +19,8 @@ import {
 } from '@/host/services/printing/networkDiscovery'
 import { dispatchPrintJob } from '@/host/services/printing/printDispatcher'
 import {
-  checkUSBAvailability,
   discoverAllDevices,
   discoverAllPrintersEnhanced,
-  getAvailableUSBPrinters,
-  getPrinters,
-  getWindowsPrintersWMI,
   type DiscoveryOptions,
 } from '@/host/services/printing/printerDiscovery'
 import {

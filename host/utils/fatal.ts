@@ -1,15 +1,7 @@
-import { isPackaged } from '@/shell/build'
 import { showErrorBox } from '@/shell/dialogs'
 import { appLogPath, closeAppLog } from './appLog'
 
-const debug = !isPackaged || process.env.MENSARO_DEBUG === 'true'
-
-/** A line about start-up and windows, for those who look for a fault there. */
-export function debugLog(...values: unknown[]): void {
-  if (debug) console.log(...values)
-}
-
-export function safeConsoleError(...values: unknown[]): void {
+function safeConsoleError(...values: unknown[]): void {
   try {
     console.error(...values)
   } catch {
@@ -28,12 +20,12 @@ function messageOf(error: unknown): string {
 const stackOf = (error: unknown) => (error instanceof Error ? error.stack : undefined)
 
 /** Ends the process once the other listeners of the same failure have had their turn. */
-export function fatalExit(code = 1): void {
+function fatalExit(code = 1): void {
   closeAppLog()
   setImmediate(() => process.exit(code))
 }
 
-export function showFatalAndExit(title: string, detail: string): void {
+function showFatalAndExit(title: string, detail: string): void {
   safeConsoleError('=== Initialization Error ===')
   safeConsoleError(detail)
   try {

@@ -23,3 +23,10 @@ export function createLogger(moduleName: string) {
     exit: (name: string, data: unknown = '') => debug(`← ${name}`, data),
   }
 }
+
+export const isDebugging = (): boolean => !isPackaged || process.env.MENSARO_DEBUG === 'true'
+
+/** A line about start-up and windows, for those who look for a fault there. */
+export function debugLog(...values: unknown[]): void {
+  if (isDebugging()) console.log(...values)
+}

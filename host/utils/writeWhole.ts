@@ -3,7 +3,11 @@ import { join } from 'node:path'
 
 const UNFINISHED = '.tmp'
 /** The file itself, and what SQLite keeps beside one that it writes. */
-const endings = ['', '-journal', '-wal', '-shm'].map((companion) => UNFINISHED + companion)
+const companions = ['', '-journal', '-wal', '-shm']
+
+export async function removeWithCompanions(path: string): Promise<void> {
+  for (const companion of companions) await rm(path + companion, { force: true })
+}
 
 /** Has a file written under a temporary name, so that its own name never stands for half of it. */
 export async function writeWhole(
@@ -14,13 +18,14 @@ export async function writeWhole(
     await write(path + UNFINISHED)
     await rename(path + UNFINISHED, path)
   } finally {
-    for (const ending of endings) await rm(path + ending, { force: true })
+    await removeWithCompanions(path + UNFINISHED)
   }
 }
 
 /** Removes what `writeWhole` left in a folder when the process ended under it. */
 export async function removeUnfinished(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
-    if (endings.some((ending) => name.endsWith(ending))) await rm(join(folder, name))
+    if (companions.some((companion) => name.endsWith(UNFINISHED + companion)))
+      await rm(join(folder, name))
   }
 }

@@ -15,9 +15,11 @@ class FakeWindow extends EventEmitter {
 }
 
 const shell = vi.hoisted(() => ({ windows: [] as FakeWindow[], shown: [] as string[] }))
-vi.mock('@/shell/windows', () => ({
+vi.mock('@/shell/displays', () => ({
   displays: async () => [at(0), at(800)],
   onDisplayRemoved: () => () => {},
+}))
+vi.mock('@/shell/windows', () => ({
   openWindow: async () => shell.windows[shell.windows.push(new FakeWindow()) - 1],
 }))
 vi.mock('@/host/bridge/server', () => ({

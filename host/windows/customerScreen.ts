@@ -3,14 +3,9 @@ import { messageOf } from '@/common/error'
 import { giveBridge, sendTo } from '@/host/bridge/server'
 import * as screens from '@/host/services/customerDisplay/screens'
 import { createLogger } from '@/host/utils/log'
+import { displays, onDisplayRemoved, type Display } from '@/shell/displays'
 import { pagesOrigin } from '@/shell/pages'
-import {
-  displays,
-  onDisplayRemoved,
-  openWindow,
-  type AppWindow,
-  type Display,
-} from '@/shell/windows'
+import { openWindow, type AppWindow } from '@/shell/windows'
 
 const log = createLogger('CustomerScreen')
 

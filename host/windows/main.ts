@@ -2,9 +2,10 @@ import { readdirSync } from 'node:fs'
 import { giveBridge } from '@/host/bridge/server'
 import { startPeriodicErrorLogUpload } from '@/host/services/diagnostics/errorLogUpload'
 import { syncService } from '@/host/services/sync/syncService'
-import { debugLog } from '@/host/utils/fatal'
+import { debugLog } from '@/host/utils/log'
+import { displays } from '@/shell/displays'
 import { fromDevServer, pagesDir, pagesOrigin } from '@/shell/pages'
-import { displays, openWindow, type AppWindow, type Bounds } from '@/shell/windows'
+import { openWindow, type AppWindow, type Bounds } from '@/shell/windows'
 
 const MIN_WIDTH = 1200
 const MIN_HEIGHT = 700

@@ -1,12 +1,13 @@
 import { existsSync, rmSync, statSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { megabytes } from '@/common/fileSize'
 import { formatSlashDateTime } from '@/common/time'
 import { backup, dump, getDb, getDbPath } from '@/host/db'
 import { isPathSafe } from '@/host/utils/pathGuard'
 import { writeWhole } from '@/host/utils/writeWhole'
 import { showOpenDialog, showSaveDialog } from '@/shell/dialogs'
-import { getBackupDir, getSystemInfo, listBackups, megabytes, newBackupPath } from './files'
+import { getBackupDir, getSystemInfo, listBackups, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, step } from './refusal'
 
 const sizeOf = (path: string) => statSync(path).size

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatLocalDateTime } from '@/common/time'
-import { get } from '@/host/db'
+import { readSetting } from '@/host/db/readSetting'
 import { removeDraft } from '@/host/db/restore'
 import { removeUnfinished } from '@/host/utils/writeWhole'
 import { appVersion } from '@/shell/build'
@@ -19,8 +19,6 @@ export async function removeLeftovers(): Promise<void> {
   await removeUnfinished(getBackupDir())
 }
 
-export const megabytes = (bytes: number): string => (bytes / 1048576).toFixed(2)
-
 // Line breaks too: they would also end the comment that names the store in a dump.
 const inFileName = (text: string) => text.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_')
 
@@ -28,9 +26,7 @@ const inFileName = (text: string) => text.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_')
 export function getSystemInfo(): { storeName: string; version: string } {
   let name: string | null | undefined
   try {
-    name = get<{ value: string | null }>(
-      "SELECT value FROM settings WHERE key = 'store_name'",
-    )?.value
+    name = readSetting('store_name')
   } catch (error) {
     console.error('获取系统信息失败:', error)
   }

@@ -1,5 +1,6 @@
 import { closeSync, createReadStream, existsSync, openSync, readSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
+import { megabytes } from '@/common/fileSize'
 import { getDb, getDbPath } from '@/host/db'
 import {
   buildDraft,
@@ -11,7 +12,7 @@ import {
   type BackupFormat,
 } from '@/host/db/restore'
 import { raiseIdCounters, readIdCounters } from '@/host/services/sync/idCounters'
-import { getSystemInfo, megabytes, newBackupPath } from './files'
+import { getSystemInfo, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, refusalFor, step } from './refusal'
 
 function checkBackup(path: string): void {

@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
-import { debugLog } from '@/host/utils/fatal'
-import { getErrorLogs } from './errorHandler'
+import { debugLog } from '@/host/utils/log'
+import { getErrorLogs } from './errorLogs'
 import { checkNetwork, uploadErrorLog } from './reportService'
 
 const EVERY = 3 * 60 * 60 * 1000

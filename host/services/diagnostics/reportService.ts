@@ -1,6 +1,7 @@
 import { createReadStream, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { messageOf } from '@/common/error'
+import { MEGABYTE, megabytes } from '@/common/fileSize'
 import { collectSystemInfo } from '@/host/utils/systemInfo'
 import { postToService } from './serviceRequest'
 
@@ -57,10 +58,8 @@ interface Upload {
   timeout: number
 }
 
-export type UploadResult =
+type UploadResult =
   { success: true; message: string; data: unknown } | { success: false; message: string }
-
-const MEGABYTE = 1024 * 1024
 
 async function upload(
   file: string,
@@ -72,7 +71,7 @@ async function upload(
     if (!stats) return { success: false, message: `${name}文件不存在` }
     if (stats.size > largest)
       return { success: false, message: '日志文件超过100MB限制，请压缩后上传' }
-    console.log(`开始上传${name}: ${file} (${(stats.size / MEGABYTE).toFixed(2)}MB)`)
+    console.log(`开始上传${name}: ${file} (${megabytes(stats.size)}MB)`)
     const fields = { ...(await collectSystemInfo()), report_time: String(Date.now()) }
     const reply = await postToService(path, {
       timeout,

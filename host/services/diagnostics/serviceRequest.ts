@@ -1,7 +1,7 @@
 import { messageOf } from '@/common/error'
 
 /** What every reply of the diagnostics service holds; only `code` 200 is a success. */
-export interface ServiceReply {
+interface ServiceReply {
   code?: number
   message?: string
   data?: unknown

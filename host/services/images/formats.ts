@@ -1,9 +1,9 @@
 import { readFileSync, statSync } from 'node:fs'
 import { extname } from 'node:path'
+import { MEGABYTE } from '@/common/fileSize'
 
-const MB = 1024 * 1024
-export const MAX_IMAGE_SIZE = 10 * MB
-const MAX_DATA_URL_IMAGE_SIZE = 5 * MB
+export const MAX_IMAGE_SIZE = 10 * MEGABYTE
+const MAX_DATA_URL_IMAGE_SIZE = 5 * MEGABYTE
 
 const types = new Map([
   ['.jpg', 'image/jpeg'],
@@ -37,7 +37,7 @@ export function pictureFromFile(path: string): Picture {
   const { size } = statSync(path)
   if (size === 0) throw new Error('所选文件为空')
   if (size > MAX_IMAGE_SIZE)
-    throw new Error(`图片过大（${(size / MB).toFixed(1)}MB），最大允许 10MB`)
+    throw new Error(`图片过大（${(size / MEGABYTE).toFixed(1)}MB），最大允许 10MB`)
   const bytes = readFileSync(path)
   if (!sniffImageMagic(bytes)) throw new Error('文件内容不是有效图片（扩展名与内容不符）')
   return { bytes, extension }

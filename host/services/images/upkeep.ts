@@ -3,10 +3,9 @@ import { join } from 'node:path'
 import { formatFileSize } from '@/common/fileSize'
 import type { Id } from '@/common/id'
 import type { ImageCategory } from '@/common/imageCategory'
+import { DAY_MS } from '@/common/time'
 import type { Connection } from '@/host/db/connection'
 import { IMAGE_CATEGORIES, imagesDir, log, saveDataURLImage } from './imageManager'
-
-const DAY = 24 * 60 * 60 * 1000
 
 async function entriesOf(category: ImageCategory) {
   const folder = join(imagesDir(), category)
@@ -25,7 +24,7 @@ async function entriesOf(category: ImageCategory) {
 /** The number of files removed. */
 export async function cleanTempImagesAsync(daysToKeep = 7): Promise<number> {
   if (!Number.isFinite(daysToKeep) || daysToKeep < 0) throw new Error('无效的保留天数')
-  const oldest = Date.now() - daysToKeep * DAY
+  const oldest = Date.now() - daysToKeep * DAY_MS
   const old = (await entriesOf('temp')).filter(({ stats }) => stats && stats.mtimeMs < oldest)
   const outcomes = await Promise.allSettled(old.map(({ path }) => unlink(path)))
   const count = outcomes.filter(({ status }) => status === 'fulfilled').length

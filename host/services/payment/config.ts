@@ -6,7 +6,7 @@ import { sendRequest, type RelayAccount } from './relay'
 
 export const SECRET_MASK = '••••••••'
 
-export interface GatewayConfig extends RelayAccount {
+interface GatewayConfig extends RelayAccount {
   enabled: boolean
 }
 

@@ -16,11 +16,11 @@ interface Payment {
   localOrderId?: Id
 }
 
-export interface QrOrder extends Payment {
+interface QrOrder extends Payment {
   channel: PaymentChannel
 }
 
-export interface PayCodeCharge extends Payment {
+interface PayCodeCharge extends Payment {
   authCode: string
 }
 

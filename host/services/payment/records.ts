@@ -3,7 +3,7 @@ import type { PaymentChannel, PaymentResult } from '@/host/bridge/events'
 import { get, query, run } from '@/host/db'
 
 /** A payment that the relay accepted: `orderNo` is the relay's number, `outTradeNo` the store's. */
-export interface PaymentRecord {
+interface PaymentRecord {
   orderNo: string
   outTradeNo: string
   channel: PaymentChannel | null

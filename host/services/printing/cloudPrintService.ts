@@ -27,7 +27,7 @@ function defaultEndpoints(): Endpoints {
   return Object.fromEntries(moved) as Endpoints
 }
 
-export interface CloudPrintResult {
+interface CloudPrintResult {
   success: boolean
   error?: string
   /** The service's own result code; absent when the failure came before there was one. */

@@ -3,6 +3,7 @@ import { networkInterfaces } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Bonjour } from 'bonjour-service'
 import { messageOf } from '@/common/error'
+import { networkPort } from '@/common/printerConfig'
 import type { Events } from '@/host/bridge/events'
 import { createLogger } from '@/host/utils/log'
 import { isLoopbackOnly } from '@/host/utils/loopback'
@@ -27,7 +28,7 @@ const networkAddresses = () =>
       })),
   )
 
-export interface SweepHit {
+interface SweepHit {
   ip: string
   port: number
   type: 'network'
@@ -50,7 +51,7 @@ export interface SweepRequest {
 async function scanSingleSubnet(subnet: string, request: SweepRequest): Promise<SweepHit[]> {
   const start = Number(request.startIP) || 1
   const end = Number(request.endIP) || 254
-  const port = Number(request.port) || 9100
+  const port = networkPort(request.port)
   const timeout = Number(request.timeout) || 200
   const hits: SweepHit[] = []
   const attempts: Promise<void>[] = []
@@ -144,7 +145,7 @@ export function addAnnouncement(
   serviceType: keyof typeof serviceTypes,
   { fqdn, host, port, addresses, txt }: Announcement,
 ): void {
-  const ownPort = port || 9100
+  const ownPort = networkPort(port)
   if (found.some((known) => known.host === host && known.port === ownPort)) return
   // The library cuts a name at its first dot.
   const name = fqdn.split('._')[0]

@@ -14,7 +14,7 @@ export interface PagePrintRequest {
   timeoutSec?: number
 }
 
-export type PagePrintResult = { success: true } | { success: false; error: string }
+type PagePrintResult = { success: true } | { success: false; error: string }
 
 /** Nobody should have to hurry through the print dialog. */
 const DIALOG_LIMIT = 5 * 60_000

@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
 
-export type PrintType = 'receipt' | 'kitchen' | 'notice'
+type PrintType = 'receipt' | 'kitchen' | 'notice'
 
 /** One copy for one printer, whatever kind of printer it is. */
 export interface PrintJob {
@@ -32,7 +32,7 @@ export interface OrderData {
   printTime?: string
 }
 
-export interface OrderLine {
+interface OrderLine {
   dish_name: string
   quantity: number
   subtotal: number

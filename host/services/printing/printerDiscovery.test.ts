@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { startFakePrinter } from '@/testing/fakePrinter'
+import { readInventory } from './deviceLists'
 import { addAnnouncement, scanNetworkPrinters, type BonjourPrinter } from './networkDiscovery'
-import { readInventory } from './printerDiscovery'
 
 let printer: Awaited<ReturnType<typeof startFakePrinter>>
 beforeEach(async () => void (printer = await startFakePrinter()))

@@ -24,7 +24,7 @@ export async function testNetworkConnection(request: {
   timeout?: number
 }) {
   const ip = request.ip
-  const port = Number(request.port) || 9100
+  const port = networkPort(request.port)
   console.log(`测试网络打印机连接: ${ip}:${port}`)
   try {
     const latency = await probe(ip, port, Number(request.timeout) || 3000)

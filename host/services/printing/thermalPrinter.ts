@@ -2,7 +2,7 @@ import { messageOf } from '@/common/error'
 import { escapeHtml } from '@/common/html'
 import type { PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
-import { parsePaperSizeInMicrons } from '@/host/utils/printer-utils'
+import { getPrintTimeout, parsePaperSizeInMicrons } from '@/host/utils/printer-utils'
 import { deliver } from './escpos/deliver'
 import { Ticket } from './escpos/ticket'
 import { printWithin } from './printHtml'
@@ -68,7 +68,10 @@ async function send(lines: Line[], config: ThermalPrinterConfig): Promise<void> 
   try {
     if (config.type !== 'system') return await deliver(config, bytesOf(lines, config.brand))
     const pageSize = parsePaperSizeInMicrons('80mm')
-    await printWithin(8200, '打印超时', pageOf(lines), { printerName: config.name, pageSize })
+    await printWithin(getPrintTimeout(20), '打印超时', pageOf(lines), {
+      printerName: config.name,
+      pageSize,
+    })
   } catch (error) {
     console.error('热敏打印失败:', messageOf(error))
     throw new Error('打印机连接失败', { cause: error })

@@ -4,7 +4,7 @@ import { messageOf } from '@/common/error'
 import { appDir } from '@/shell/build'
 
 /** A printer maker's own module, which a store may have in the folder `vendor-sdk`. */
-export interface VendorSDKManager {
+interface VendorSDKManager {
   getVendorInfo(): unknown
   checkAllSDKStatus(): Promise<unknown>
   saveConfig(config: unknown): { success: boolean; error?: string }

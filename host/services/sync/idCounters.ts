@@ -9,7 +9,7 @@ import { pushedTypes, tablesOf } from './push/rules'
 /** More than any till uses up between a backup and its restore. */
 const SAFE_LEAP = 1_000_000n
 
-export interface IdCounters {
+interface IdCounters {
   deviceId: unknown
   lastIds: Map<string, bigint>
 }

@@ -7,7 +7,7 @@ import { log, orLog } from './log'
 
 type Direction = 'pull' | 'push'
 
-export interface SyncFailure {
+interface SyncFailure {
   direction: Direction
   /** "-" for a failure that belongs to no type. */
   dataType: string
@@ -15,7 +15,7 @@ export interface SyncFailure {
   reason: string
 }
 
-export interface SyncLogRow {
+interface SyncLogRow {
   id: number
   direction: Direction | 'auth'
   status: 'success' | 'partial' | 'failed'

@@ -2,8 +2,7 @@ import { formatAmount } from '@/common/money'
 import type { PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import type { OrderData, PrintNotice } from '@/host/services/printing/printJob'
-import { createLogger } from '@/host/utils/log'
-import { isPackaged } from '@/shell/build'
+import { createLogger, isDebugging } from '@/host/utils/log'
 import { deliver } from './deliver'
 import { Ticket } from './ticket'
 
@@ -123,9 +122,7 @@ export const noticeLines = (notice?: PrintNotice | null): string[] => [
 async function print(compose: () => Ticket, config: PrinterConfig, failure: string) {
   try {
     const ticket = compose()
-    if (!isPackaged || process.env.MENSARO_DEBUG === 'true') {
-      console.debug(`[ESC/POS] 打印内容:\n${ticket.lines.join('\n')}`)
-    }
+    if (isDebugging()) console.debug(`[ESC/POS] 打印内容:\n${ticket.lines.join('\n')}`)
     await deliver(config, ticket.bytes())
   } catch (error) {
     log.error(failure, error)

@@ -5,7 +5,7 @@ import { formatLocalDate } from '@/common/time'
 import type { Connection } from '@/host/db/connection'
 import { hoursAgo, now, update } from './rows'
 
-export interface PrintHistoryRow {
+interface PrintHistoryRow {
   id: Id
   printer_id: Id | null
   printer_name: string | null

@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
 import { now, update } from './rows'
 
-export interface PrinterStatusRow {
+interface PrinterStatusRow {
   id: Id
   printer_id: Id
   online: 0 | 1

@@ -22,7 +22,7 @@ export interface Rejection {
   operatorName?: string
 }
 
-export interface Decided {
+interface Decided {
   success: boolean
   message?: string
   localOrderId?: Id

@@ -24,7 +24,7 @@ export interface Lines extends Shape {
 }
 
 /** One data type on its way up: collecting, settling and counting all go by this. */
-export interface PushRule extends Shape {
+interface PushRule extends Shape {
   /** They go inside their head's frame, all of them, whenever it or one of them is due. */
   lines?: Lines
   /** What else must hold of a row `t`; `?` stands for the store's id. */

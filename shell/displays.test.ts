@@ -4,8 +4,9 @@ import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { closeBrowser, usePagesPort } from './browser'
 import { findBrowser } from './browserPath.js'
+import { displays, onDisplayRemoved } from './displays'
 import { newPageAddress, servePages } from './pages'
-import { displays, onDisplayRemoved, openWindow } from './windows'
+import { openWindow } from './windows'
 
 const folder = mkdtempSync(join(tmpdir(), 'mensaro-displays-'))
 

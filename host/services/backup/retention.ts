@@ -1,0 +1,110 @@
+import { rmSync } from 'node:fs'
+import { messageOf } from '@/common/error'
+import { megabytes } from '@/common/fileSize'
+import { DAY_MS } from '@/common/time'
+import { isSound } from '@/host/db/snapshot'
+import { getConfig, log } from './autoConfig'
+import { listBackups, type BackupFile } from './files'
+
+export const BACKUP_TYPES = {
+  DAILY: 'daily',
+  WEEKLY: 'weekly',
+  MANUAL: 'manual',
+  AUTO: 'auto',
+} as const
+
+function kindOf({ fileName }: BackupFile): string {
+  const { DAILY, WEEKLY, AUTO, MANUAL } = BACKUP_TYPES
+  return [DAILY, WEEKLY, AUTO].find((kind) => fileName.includes(`_${kind}_`)) ?? MANUAL
+}
+
+const automaticBackups = () => listBackups().filter((file) => kindOf(file) !== BACKUP_TYPES.MANUAL)
+
+const isLimit = (value: number | null): value is number => typeof value === 'number' && value >= 0
+
+/** The automatic backups beyond the limits; one that is no sensible number limits nothing. */
+function surplusBackups(retentionDays: number | null, maxBackups: number | null) {
+  const oldest = isLimit(retentionDays) ? Date.now() - retentionDays * DAY_MS : -Infinity
+  const most = isLimit(maxBackups) ? maxBackups : Infinity
+  return automaticBackups().flatMap((file, index) => {
+    const reason = file.modified.getTime() < oldest ? '过期' : index >= most ? '超量' : undefined
+    return reason ? [{ ...file, reason }] : []
+  })
+}
+
+function deleteBackups(files: ReturnType<typeof surplusBackups>) {
+  let deletedCount = 0
+  let bytes = 0
+  for (const { fileName, filePath, size, reason } of files) {
+    try {
+      rmSync(filePath)
+      deletedCount++
+      bytes += size
+      log.debug(`删除${reason}备份: ${fileName}`)
+    } catch (error) {
+      log.warn(`删除备份失败: ${fileName}`, messageOf(error))
+    }
+  }
+  const deletedSize = megabytes(bytes)
+  if (deletedCount > 0) log.info(`清理完成: 删除 ${deletedCount} 个备份, 释放 ${deletedSize}MB`)
+  return { deletedCount, deletedSize }
+}
+
+export function cleanupOldBackups(retentionDays: number | null, maxBackups: number | null) {
+  try {
+    const deleted = deleteBackups(surplusBackups(retentionDays, maxBackups))
+    return { success: true as const, ...deleted }
+  } catch (error) {
+    log.error('清理备份失败:', error)
+    return { success: false as const, error: messageOf(error) }
+  }
+}
+
+async function newestSoundBackup(): Promise<string | undefined> {
+  for (const { filePath, size } of automaticBackups()) {
+    // SQLite takes an empty file for a database in order.
+    if (size > 0 && (await isSound(filePath))) return filePath
+  }
+}
+
+/** Cleans up without being asked, and so leaves the last copy that could be restored. */
+export async function cleanUpByItself(): Promise<void> {
+  try {
+    const { retentionDays, maxBackups } = getConfig()
+    const surplus = surplusBackups(retentionDays, maxBackups)
+    if (surplus.length === 0) return
+    const sound = await newestSoundBackup()
+    deleteBackups(surplus.filter(({ filePath }) => filePath !== sound))
+  } catch (error) {
+    log.error('清理备份失败:', error)
+  }
+}
+
+export function getBackupStats() {
+  try {
+    const files = listBackups()
+    const count = (kind: string) => files.filter((file) => kindOf(file) === kind).length
+    const [latest] = files
+    return {
+      success: true as const,
+      data: {
+        totalCount: files.length,
+        totalSize: megabytes(files.reduce((sum, { size }) => sum + size, 0)),
+        dailyCount: count(BACKUP_TYPES.DAILY),
+        weeklyCount: count(BACKUP_TYPES.WEEKLY),
+        manualCount: count(BACKUP_TYPES.MANUAL),
+        latestBackup: latest
+          ? {
+              fileName: latest.fileName,
+              time: latest.modified.toISOString(),
+              size: megabytes(latest.size),
+            }
+          : null,
+        config: getConfig(),
+      },
+    }
+  } catch (error) {
+    log.error('获取备份统计失败:', error)
+    return { success: false as const, error: messageOf(error) }
+  }
+}

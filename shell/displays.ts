@@ -1,0 +1,58 @@
+import { openWindows, type Bounds } from './windows'
+
+export interface Display {
+  id: string
+  name: string
+  primary: boolean
+  bounds: Bounds
+  /** The bounds without task bars and docks. */
+  workArea: Bounds
+  scaleFactor: number
+  /** Degrees. */
+  rotation: number
+  /** A built-in panel. */
+  internal: boolean
+}
+
+const boundsOf = (x: number, y: number, width: number, height: number): Bounds => ({
+  x,
+  y,
+  width,
+  height,
+})
+
+/** The system's displays, as long as a window is open. */
+export async function displays(): Promise<Display[]> {
+  const [window] = openWindows()
+  if (!window) return []
+  const { screenInfos } = await window.page.send('Emulation.getScreenInfos')
+  return screenInfos.map((screen) => ({
+    id: screen.id,
+    name: screen.label,
+    primary: screen.isPrimary,
+    bounds: boundsOf(screen.left, screen.top, screen.width, screen.height),
+    workArea: boundsOf(screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight),
+    scaleFactor: screen.devicePixelRatio,
+    rotation: screen.orientation.angle,
+    internal: screen.isInternal,
+  }))
+}
+
+const LOOK_FOR_DISPLAYS_EVERY = 2000
+
+/** Tells of every display that is switched off or unplugged; returns the end of the watch. */
+export function onDisplayRemoved(listener: (display: Display) => void): () => void {
+  let known: Display[] = []
+  const look = async () => {
+    const present = await displays()
+    // Without a window nobody can say.
+    if (present.length === 0) return
+    const gone = known.filter(({ id }) => !present.some((display) => display.id === id))
+    known = present
+    gone.forEach(listener)
+  }
+  const ignore = () => {}
+  look().catch(ignore)
+  const timer = setInterval(() => void look().catch(ignore), LOOK_FOR_DISPLAYS_EVERY)
+  return () => clearInterval(timer)
+}
