@@ -1,11 +1,13 @@
 import { spawnSync } from 'node:child_process'
-import { readdirSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 const sources = [
   ...['common', 'customer-display', 'host', 'shell', 'ui'],
   ...['package-lock.json', 'vite.config.ts'],
 ]
+// Under Vitest the pages get Vue's slow form, which warns; the store must not start on that one.
+const kind = process.env.NODE_ENV || 'production'
 const stamp = 'dist/.built'
 
 /**
@@ -23,7 +25,8 @@ function changedAt(path) {
 /** Builds the application when its sources have changed since the last time. */
 export function build() {
   const built = changedAt(stamp)
-  if (built && sources.every((source) => changedAt(source) < built)) return
+  const isOfKind = built && readFileSync(stamp, 'utf8') === kind
+  if (isOfKind && sources.every((source) => changedAt(source) < built)) return
   console.log('正在构建应用…')
   const started = new Date()
   const { status } = spawnSync(
@@ -35,7 +38,7 @@ export function build() {
     console.error('\n构建失败，原因见上。')
     process.exit(1)
   }
-  writeFileSync(stamp, '')
+  writeFileSync(stamp, kind)
   utimesSync(stamp, started, started)
 }
 
