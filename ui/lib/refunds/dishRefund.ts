@@ -2,7 +2,7 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import { sumFees } from '@/ui/lib/orders/fees'
+import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
 import { isLive, type StoredLine } from '@/ui/lib/orders/openOrder'
 import {
   computeItemsOriginalFen,
@@ -11,7 +11,6 @@ import {
   orderDiscountFen,
 } from '@/ui/lib/orders/orderAmounts'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { insertInto, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import {
@@ -98,6 +97,22 @@ function returnPart({ order, by }: Reversal, part: LinePart): GuardedStatement[]
   return [take, mustChangeRow({ ...splitOff, errorMessage }), record]
 }
 
+/**
+ * A paid order's fees are its stored rows, in their order. They keep their ids: head office hears
+ * of no deleted fee, and would have each of them twice.
+ */
+function rewriteFees({ order_no }: StoredOrder, fees: FeeRecord[]): GuardedStatement[] {
+  const stored = 'FROM order_additional_fees WHERE order_no = ?'
+  if (!fees.length) return [{ sql: `DELETE ${stored}`, params: [order_no] }]
+  return fees.map(({ amount, base_amount }, place) =>
+    updateRows(
+      'order_additional_fees',
+      { amount, base_amount: base_amount ?? 0 },
+      { sql: `id = (SELECT id ${stored} ORDER BY id LIMIT 1 OFFSET ?)`, params: [order_no, place] },
+    ),
+  )
+}
+
 function payBack(reversal: Reversal, account: Account | undefined, fen: number) {
   const { order } = reversal
   const points = account ? pointsEarnedBy(order, fen) : 0
@@ -152,8 +167,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
   return {
     statements: [
       ...statements,
-      { sql: 'DELETE FROM order_additional_fees WHERE order_id = ?', params: [order.id] },
-      ...writeOrderFees(order.order_no, [], fees),
+      ...rewriteFees(order, fees),
       ...(refund > 0 ? payBack(reversal, account, refund) : []),
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),
     ],

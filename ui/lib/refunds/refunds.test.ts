@@ -195,9 +195,10 @@ describe('the refund of dishes', () => {
     expect(await netTurnover()).toBe(after.final_amount)
   })
 
-  test('splits the line, and keeps the rates of the fees for the next one', async () => {
+  test('splits the line, and keeps the rows of the fees with their rates', async () => {
     const cartItems = [noodles({ spec_text: '大碗' }), fish()]
     store.sell({ cartItems, additionalFees: fees, guestCount: 3, finalAmount: 116 })
+    const feeIds = column('SELECT id FROM order_additional_fees')
     await returnDishes({ 牛肉面: 1 })
     expect(store.rows(`SELECT * FROM order_items WHERE dish_id = 501`)).toMatchObject([
       { quantity: 2, subtotal: 40, is_returned: 0, stock_restored: 1 },
@@ -215,8 +216,8 @@ describe('the refund of dishes', () => {
     ])
     await returnDishes({ 牛肉面: 2 })
     expect(store.rows('SELECT * FROM order_additional_fees')).toMatchObject([
-      { amount: 4, config_amount: 10 },
-      { amount: 6, config_amount: 2 },
+      { id: feeIds[0], amount: 4, base_amount: 40, config_amount: 10 },
+      { id: feeIds[1], amount: 6, config_amount: 2 },
     ])
     expect(paidBack()).toMatchObject([
       { amount: 116, refund_amount: 22, transaction_no: expect.stringMatching(/^RFDN1\w+$/) },
