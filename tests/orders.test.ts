@@ -64,6 +64,20 @@ test('a reprint has the store’s copies, a batch one each; an order without lin
   expect(await printed(2)).toEqual(['N1,A01', 'N2'])
 })
 
+test('the first click on the period opens its calendar', async () => {
+  await click('.period input')
+  await app.page.waitForSelector('.el-date-range-picker', { visible: true })
+  await app.page.keyboard.type('2020-01-01 00:00')
+  await app.page.keyboard.press('Tab')
+  await app.page.keyboard.type('2020-01-02 00:00')
+  await app.page.keyboard.press('Tab')
+  await says('未找到匹配的订单')
+  await app.page.waitForSelector('.el-date-range-picker', { hidden: true })
+  await app.page.hover('.period')
+  await click('.period .el-range__close-icon')
+  await says('共 3 条')
+})
+
 test('the export holds what the search found', async () => {
   await fill(app.page, '搜索订单号', 'a01')
   await says('共 2 条')

@@ -35,11 +35,13 @@ const selectOrderRows = `SELECT o.*,
 export const readOrderRow = (query: QueryRows, orderNo: string) =>
   readRow<OrderRow>(query, `${selectOrderRows} WHERE order_no = ?`, [orderNo])
 
+/** Local times, both included. */
+export type Period = [from: string, to: string]
+
 export interface OrderSearch {
   keyword?: string
   status?: string | null
-  /** Local times, both included. */
-  period?: [from: string, to: string] | null
+  period?: Period | null
   /** Only this employee's orders, and those of nobody. */
   employeeId?: Id | null
 }
@@ -109,8 +111,21 @@ const readSlice = (query: QueryRows, { sql, params }: Slice, limit = -1, offset 
 
 /** How many orders one statement may filter, search or read without keeping the cashier waiting. */
 const FILTERED_AT_ONCE = 160_000
-const SEARCHED_AT_ONCE = 50_000
+const SEARCHED_AT_ONCE = 65_000
 const READ_AT_ONCE = 1000
+
+/** SQLite counts and skips orders in no time as long as it has nothing to test. */
+async function findEveryOrder(query: QueryRows) {
+  const [{ total }] = await readRows<{ total: number }>(
+    query,
+    'SELECT COUNT(*) AS total FROM orders',
+  )
+  const all = { sql: 'true', params: [] }
+  return {
+    total,
+    readPage: (limit: number, offset: number) => readSlice(query, all, limit, offset),
+  }
+}
 
 /** Counts the matching orders; a page is then read from only the slices that hold it. */
 export async function findOrders(
@@ -118,6 +133,8 @@ export async function findOrders(
   search: OrderSearch,
   size = search.keyword ? SEARCHED_AT_ONCE : FILTERED_AT_ONCE,
 ) {
+  if (!search.period && !buildOrderFilter(search).length) return findEveryOrder(query)
+
   const counted: { slice: Slice; first: number; end: number }[] = []
   let total = 0
   for (const slice of await slicesOf(query, search, size)) {

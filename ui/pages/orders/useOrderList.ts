@@ -5,11 +5,11 @@ import { useLoad, usePagedLoad } from '@/ui/core/loading'
 import { useSelection } from '@/ui/core/selection'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { getCurrentUserId } from '@/ui/core/staff/user'
-import { findOrders, type OrderSearch } from '@/ui/lib/orders/orderList'
+import { findOrders, type OrderSearch, type Period } from '@/ui/lib/orders/orderList'
 import { queryRevenueSummary, summarise } from '@/ui/lib/reports/revenue'
 
 export function useOrderList() {
-  const filter = reactive({ keyword: '', status: '', period: null as OrderSearch['period'] })
+  const filter = reactive({ keyword: '', status: '', period: null as Period | null })
   const isFiltered = computed(() => !!(filter.keyword || filter.status || filter.period))
 
   const search = (): OrderSearch => ({
