@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { parsePrinters, printHtml, windowsCommand } from './printing'
+import { listSystemPrinters, parsePrinters, printHtml, windowsCommand } from './printing'
 import { fittingPaper } from './windowsPrinters'
 
 test('reads names, states and the default from the printer list', () => {
@@ -34,10 +34,10 @@ system default destination: POS80
 })
 
 /** Stands in for the system's print command: keeps the document and the arguments. */
-function fakeLp(script: string): string {
+function fakeLp(script: string, command = 'lp'): string {
   const folder = mkdtempSync(join(tmpdir(), 'mensaro-lp-'))
-  writeFileSync(join(folder, 'lp'), `#!/bin/sh\ncd ${folder}\n${script}\n`)
-  chmodSync(join(folder, 'lp'), 0o755)
+  writeFileSync(join(folder, command), `#!/bin/sh\ncd ${folder}\n${script}\n`)
+  chmodSync(join(folder, command), 0o755)
   vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
   onTestFinished(() => {
     vi.unstubAllEnvs()
@@ -86,6 +86,16 @@ test.runIf(process.platform === 'linux')('tells why the printer refused', async 
     /^lp: The printer or class does not exist\.$/,
   )
 })
+
+test.runIf(process.platform === 'linux')(
+  'tells a print service that is down from one without printers',
+  async () => {
+    fakeLp('echo "lpstat: No destinations added." >&2; exit 1', 'lpstat')
+    expect(await listSystemPrinters()).toEqual([])
+    fakeLp('echo "lpstat: Scheduler is not running." >&2; exit 1', 'lpstat')
+    await expect(listSystemPrinters()).rejects.toThrow(/^系统打印服务未启动或没有响应$/)
+  },
+)
 
 test.each([
   ['80 × 300 mm', { width: 80_000, height: 300_000 }, 256],

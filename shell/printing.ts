@@ -66,7 +66,7 @@ export function parsePrinters(text: string): SystemPrinter[] {
   })
 }
 
-export async function listSystemPrinters(): Promise<SystemPrinter[]> {
+async function askForPrinters(): Promise<SystemPrinter[]> {
   if (process.platform === 'win32') {
     const json = await runPowershell(windowsPrinters, null, { timeout: LIST_LIMIT })
     const found = JSON.parse(json) as Omit<SystemPrinter, 'displayName' | 'options'>[]
@@ -82,6 +82,14 @@ export async function listSystemPrinters(): Promise<SystemPrinter[]> {
     },
   )
   return parsePrinters(stdout)
+}
+
+/** The system's own complaint, which is English and quotes the command, is left to the log. */
+export function listSystemPrinters(): Promise<SystemPrinter[]> {
+  return askForPrinters().catch((cause: unknown) => {
+    console.warn('读取系统打印机列表失败:', messageOf(cause))
+    throw new Error('系统打印服务未启动或没有响应', { cause })
+  })
 }
 
 /**

@@ -17,6 +17,7 @@ const plainWords: [RegExp, string][] = [
   [/UNIQUE constraint failed: (.+)/, `${taken}（$1）`],
   [/FOREIGN KEY constraint failed/, brokenReference],
   [/(打开打印机失败: )?connect E[A-Z]+ (\S+)/, '连接不上打印机（$2），请检查电源和网络'],
+  [/(打开打印机失败: )?getaddrinfo E[A-Z_]+ (\S+)/, '找不到地址 $2，请检查地址和网络'],
   [
     /(\S+失败: )?(\S+ 超时 \(\d+ms\)|(read|write) E[A-Z]+)/,
     '打印机没有响应，请检查电源、纸张和连接',

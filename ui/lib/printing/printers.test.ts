@@ -13,7 +13,7 @@ import {
   savePrinter,
   type PrinterDraft,
 } from './printerDraft'
-import { printersSql, type StoredPrinter } from './printers'
+import { connectionOf, printersSql, type StoredPrinter } from './printers'
 import { guessPrinterType, suggestedDraft } from './suggestion'
 import { newWizardForm, saveWizardPrinter, wizardProblem, type WizardForm } from './wizardForm'
 
@@ -32,6 +32,16 @@ const added = (fields: Partial<PrinterDraft>) =>
   write(savePrinter({ ...newPrinterDraft(), name: '前台', ...fields }, now))
 const edited = (row: StoredPrinter, fields: Partial<PrinterDraft> = {}) =>
   write(savePrinter({ ...draftOf(row), ...fields }, now))
+
+test.each<[SqlRow, string]>([
+  [{ connection_type: 'network' }, '网络'],
+  [{ connection_type: 'system' }, '系统打印机'],
+  [{ connection_type: 'parallel' }, '并口'],
+  [{ connection_type: 'usb', print_mode: 'cloud' }, '云打印'],
+  [{ connection_type: null }, 'USB'],
+])('a printer %j is listed under %s', (columns, label) => {
+  expect(connectionOf(stored(columns))).toBe(label)
+})
 
 describe('the editor', () => {
   test.each<[Partial<PrinterDraft>, string | undefined]>([

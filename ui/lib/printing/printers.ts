@@ -20,16 +20,22 @@ export const purposeLabels: Record<string, string | undefined> = {
   normal: '普通打印机（旧）',
 }
 
-export const connectionLabels: Record<string, string | undefined> = {
+const connectionLabels: Record<string, string | undefined> = {
   usb: 'USB',
   serial: '串口',
   wifi: 'WIFI',
   ethernet: '网络',
+  network: '网络',
   bluetooth: '蓝牙',
+  parallel: '并口',
+  system: '系统打印机',
 }
 
-export const connectionTypeLabel = (type: string): string =>
-  type === 'system' ? '系统打印机' : (connectionLabels[type] ?? type)
+export const connectionTypeLabel = (type: string): string => connectionLabels[type] ?? type
+
+/** A cloud printer's row keeps a connection that nothing uses. */
+export const connectionOf = ({ print_mode, connection_type }: StoredPrinter): string =>
+  print_mode === 'cloud' ? '云打印' : (connectionLabels[connection_type ?? ''] ?? 'USB')
 
 /** The one way to write `escpos_config`, which may hold a cloud service's secrets. */
 export const protectedConfig = (config: object | null, stored = 'NULL'): SqlExpression => ({

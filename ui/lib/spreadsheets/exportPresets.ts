@@ -136,6 +136,12 @@ export const printModeLabels: Record<string, string> = {
   cloud: '云打印',
 }
 
+export const printStatusLabels: Record<string, string> = {
+  success: '成功',
+  failed: '失败',
+  pending: '处理中',
+}
+
 export const printHistoryColumns: ExportColumn[] = [
   { header: 'ID', key: 'id', width: 8 },
   { header: '打印机', key: 'printer_name', width: 18, format: orElse('未知') },
@@ -157,7 +163,7 @@ export const printHistoryColumns: ExportColumn[] = [
     header: '状态',
     key: 'status',
     width: 10,
-    format: labelled({ success: '成功', failed: '失败', pending: '处理中' }),
+    format: labelled(printStatusLabels),
   },
   { header: '份数', key: 'copies', width: 8, format: (value: CellValue) => value ?? 1 },
   { header: '耗时', key: 'duration', width: 12, format: ifNonZero((value) => `${value}ms`) },

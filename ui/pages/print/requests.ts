@@ -1,6 +1,7 @@
 import { messageOf } from '@/common/error'
 import type { Bridge } from '@/host/bridge/bridge'
 import { createLogger } from '@/ui/core/log'
+import { plainReason } from '@/ui/lib/plainReason'
 
 export const log = createLogger('PrintView')
 
@@ -16,7 +17,18 @@ export type Success<Member extends keyof Engine> = Extract<
 export interface Outcome {
   success: boolean
   error?: string
+  message?: string
   thrown?: true
+}
+
+function inPlainWords<Reply extends Omit<Outcome, 'thrown'>>(reply: Reply): Reply {
+  if (reply.success) return reply
+  const { error, message } = reply
+  return {
+    ...reply,
+    ...(error && { error: plainReason(error) }),
+    ...(message && { message: plainReason(message) }),
+  }
 }
 
 /** Lets a call that broke off answer like one that was refused; only `thrown` tells them apart. */
@@ -27,7 +39,7 @@ export async function attempt<Reply extends { success: boolean }>(
   | { success: false; error: string; thrown: true; data?: undefined; message?: undefined }
 > {
   try {
-    return await call(window.mensaro.print)
+    return inPlainWords(await call(window.mensaro.print))
   } catch (error) {
     log.error('请求失败:', error)
     return { success: false, error: messageOf(error), thrown: true }
@@ -36,7 +48,7 @@ export async function attempt<Reply extends { success: boolean }>(
 
 /** For `useLoad`, which wants a failure thrown. */
 export async function succeeded<Reply extends Outcome>(request: Promise<Reply>) {
-  const reply = await request
+  const reply = inPlainWords(await request)
   if (!reply.success) throw new Error(reply.error)
   return reply as Extract<Reply, { success: true }>
 }

@@ -10,7 +10,6 @@ import {
   getDefaultTemplate,
   getStoreName,
 } from '@/ui/core/printing/printing'
-import { plainReason } from '@/ui/lib/plainReason'
 import { benchLines, benchOrder, sampleHistory, sampleTasks } from '@/ui/lib/printing/samples'
 import { simpleTestPage } from '@/ui/lib/printing/testPages'
 import { attempt, type Outcome } from '@/ui/pages/print/requests'
@@ -225,7 +224,7 @@ export async function runBenchTest({ names, hint, prepare }: BenchTest, { note }
     succeed(`${names.told}成功`)
   } else {
     note('ERROR', `❌ ${names.logged}${failedOrBroke(reply)}: ${reply.error}`)
-    fail(`${names.told}${failedOrBroke(reply)}: `, plainReason(reply.error ?? ''))
+    fail(`${names.told}${failedOrBroke(reply)}: `, reply.error)
   }
   note('INFO', `========== ${names.end} ==========`)
 }

@@ -3,7 +3,6 @@ import { isRecord, parseJson } from '@/common/json'
 import type { PrintTaskRow } from '@/host/services/printing/records/queue'
 import { fail, succeed } from '@/ui/core/actions'
 import { confirmAction } from '@/ui/core/dialogs'
-import { plainReason } from '@/ui/lib/plainReason'
 import { attempt, type Outcome } from '@/ui/pages/print/requests'
 
 const members = new Map<
@@ -16,7 +15,7 @@ const members = new Map<
   ['raw', 'sendRawCommands'],
 ])
 
-async function send(type: string, request: unknown): Promise<Outcome & { message?: string }> {
+async function send(type: string, request: unknown): Promise<Outcome> {
   if (!isRecord(request)) throw new Error('任务内容格式错误')
   const member = members.get(type)
   if (!member) throw new Error(`不支持的打印类型: ${type}`)
@@ -52,9 +51,7 @@ export async function executeQueueTask(task: PrintTaskRow): Promise<boolean> {
       duration,
     }),
   )
-  return reason
-    ? fail(reply.thrown ? '执行失败：' : '打印失败：', plainReason(reason))
-    : succeed('打印成功')
+  return reason ? fail(reply.thrown ? '执行失败：' : '打印失败：', reason) : succeed('打印成功')
 }
 
 export async function retryQueueTask({ id, retry_count }: PrintTaskRow): Promise<boolean> {

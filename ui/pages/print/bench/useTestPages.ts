@@ -1,5 +1,5 @@
 import JsBarcode from 'jsbarcode'
-import { toDataURL, type QRCodeErrorCorrectionLevel } from 'qrcode'
+import { toDataURL, type QRCodeErrorCorrectionLevel, type QRCodeToDataURLOptions } from 'qrcode'
 import { reactive } from 'vue'
 import { messageOf } from '@/common/error'
 import { fail, succeed } from '@/ui/core/actions'
@@ -14,9 +14,14 @@ import {
 } from '@/ui/lib/printing/testPages'
 import { attempt } from '@/ui/pages/print/requests'
 
+// Both libraries complain in English.
+const drawQRCode = (content: string, options: QRCodeToDataURLOptions) =>
+  toDataURL(content, options).catch((cause: unknown) => {
+    throw new Error('内容过长，请缩短或降低纠错级别', { cause })
+  })
+
 function drawBarcode(content: string, options: JsBarcode.Options): Promise<string> {
   const drawing = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
-  // The library's own complaint is in English.
   let fits = true
   JsBarcode(drawing, content, { width: 2, ...options, valid: (valid) => (fits = valid) })
   if (!fits) throw new Error(`内容不符合 ${options.format} 格式`)
@@ -76,7 +81,7 @@ export function useTestPages() {
 
   const generateQRCode = () =>
     generate('二维码', qrCode, () =>
-      toDataURL(qrCode.content, {
+      drawQRCode(qrCode.content, {
         width: qrCode.size,
         errorCorrectionLevel: qrCode.errorCorrectionLevel,
         margin: 1,
@@ -94,7 +99,7 @@ export function useTestPages() {
     const { orderNo, includeBarcode, includeQRCode } = combined
     const codes: string[] = []
     if (includeBarcode) codes.push(await drawBarcode(orderNo, { format: 'CODE128', height: 80 }))
-    if (includeQRCode) codes.push(await toDataURL(`ORDER:${orderNo}`, { width: 150 }))
+    if (includeQRCode) codes.push(await drawQRCode(`ORDER:${orderNo}`, { width: 150 }))
     return combinedTestPage(combined, codes)
   }
 

@@ -2,7 +2,6 @@ import { parseJson, readRecord } from '@/common/json'
 import { buildPrinterConfigFromRow, networkPort, type PrinterConfig } from '@/common/printerConfig'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { showNotice } from '@/ui/core/dialogs'
-import { plainReason } from '@/ui/lib/plainReason'
 import { deviceToTest, type PrinterDraft } from '@/ui/lib/printing/printerDraft'
 import type { StoredPrinter } from '@/ui/lib/printing/printers'
 import { cloudTestText, printerTestPage } from '@/ui/lib/printing/testPages'
@@ -37,9 +36,7 @@ export async function testConnection({ ip, port }: PrinterConfig) {
     engine.testNetworkConnection({ ip, port: networkPort(port), timeout: 3000 }),
   )
   if (reply.success) return succeed(`连接成功！延迟: ${reply.latency}ms`)
-  return reply.thrown
-    ? fail('测试失败: ', reply.error)
-    : fail('', plainReason(reply.message || '连接失败'))
+  return reply.thrown ? fail('测试失败: ', reply.error) : fail('', reply.message || '连接失败')
 }
 
 export async function testEscposPrint(draft: PrinterDraft) {
@@ -49,7 +46,7 @@ export async function testEscposPrint(draft: PrinterDraft) {
   const reply = await attempt((engine) => engine.testEscpos({ printerConfig }))
   if (reply.success) return succeed('测试打印成功！请检查打印机是否输出测试内容')
 
-  const reason = plainReason(reply.error || '测试打印失败')
+  const reason = reply.error || '测试打印失败'
   log.error('测试打印失败:', reply.error)
   if (reason.length <= 100 && !reason.includes('\n'))
     return fail(reply.thrown ? '测试打印失败: ' : '', reason)
@@ -105,5 +102,5 @@ export async function testPrint(printer: StoredPrinter, storeName: string): Prom
   const { send, success, failure } = rowTests[printer.print_mode ?? ''] ?? rowTests.html
   const reply = await attempt(() => send(printer, storeName))
   if (reply.success) return succeed(success)
-  return fail(reply.thrown ? '打印失败: ' : failure, plainReason(reply.error ?? ''))
+  return fail(reply.thrown ? '打印失败: ' : failure, reply.error)
 }

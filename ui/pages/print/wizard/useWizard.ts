@@ -6,7 +6,6 @@ import type { LogLine } from '@/host/bridge/events'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 import { dbRun } from '@/ui/core/database'
-import { plainReason } from '@/ui/lib/plainReason'
 import { brandBefore, type Brand, type WizardTest } from '@/ui/lib/printing/brands'
 import { simpleTestPage } from '@/ui/lib/printing/testPages'
 import {
@@ -200,7 +199,7 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     const reply = await attempt(() => send(form))
     if (!reply.success) {
       note('ERROR', `✗ ${reply.thrown ? '测试异常: ' : failure}${reply.error}`)
-      return fail(reply.thrown ? '测试失败: ' : failure, plainReason(reply.error ?? ''))
+      return fail(reply.thrown ? '测试失败: ' : failure, reply.error)
     }
     passed.forEach((line, index) => note(index ? 'INFO' : 'SUCCESS', line))
     testPassed.value = true
