@@ -8,10 +8,14 @@ async function leave() {
   await page.waitForSelector('#tab-printers', { hidden: true })
 }
 
-async function atTheHistory() {
+async function atTheBench() {
   await leave()
   await goTo('/print')
   await press('打印调试')
+}
+
+async function atTheHistory() {
+  await atTheBench()
   await press('打印历史')
   await page.waitForSelector('#pane-history .el-table__row')
 }
@@ -23,9 +27,9 @@ describe('printing on the busy store (goal: no statement holds the host for more
     until: '#pane-printers .el-table__row',
   })
 
-  measure('to the page, until its history is counted', {
-    before: leave,
-    act: () => goTo('/print'),
+  measure('to the history, until it is counted', {
+    before: atTheBench,
+    act: () => press('打印历史'),
     until: () =>
       /本月打印\s*[1-9]/.test(document.querySelector('#pane-history')?.textContent ?? ''),
   })

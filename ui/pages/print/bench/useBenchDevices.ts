@@ -136,6 +136,7 @@ export function useBenchDevices() {
   return reactive({
     lines,
     note,
+    clearLog: () => (lines.value = []),
     system,
     usb,
     serial,
