@@ -1,3 +1,4 @@
+import { DAY_MS } from '@/common/time'
 import { emptyCart, type CartState } from './cart'
 import { memberRate } from './cartOperations'
 
@@ -22,8 +23,6 @@ const savedFields = [
   'frozenFees',
 ] as const satisfies (keyof CartState)[]
 
-const oneDay = 24 * 60 * 60 * 1000
-
 /** The cart as text, for a reload or a restart of the till. */
 export const packCart = (cart: CartState, now = Date.now()): string =>
   JSON.stringify({
@@ -35,7 +34,7 @@ export const packCart = (cart: CartState, now = Date.now()): string =>
 export function unpackCart(text: string, now = Date.now()): CartState | null {
   try {
     const saved = JSON.parse(text)
-    if (!Array.isArray(saved.cartItems) || !(now - saved.timestamp <= oneDay)) return null
+    if (!Array.isArray(saved.cartItems) || !(now - saved.timestamp <= DAY_MS)) return null
     const present = savedFields.filter((field) => saved[field] != null)
     const cart: CartState = {
       ...emptyCart(),

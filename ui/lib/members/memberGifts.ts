@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
+import { DAY_MS } from '@/common/time'
 import { updateRows } from '@/ui/lib/sql'
-import { DAY_MS } from './standing'
 
 /** A row of `member_gifts`. */
 export interface MemberGift {

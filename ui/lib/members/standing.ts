@@ -1,6 +1,5 @@
+import { DAY_MS } from '@/common/time'
 import type { MemberRow } from './memberList'
-
-export const DAY_MS = 86_400_000
 
 type Tone = 'primary' | 'success' | 'warning' | 'danger' | 'info'
 

@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
-import { formatLocalDateTime } from '@/common/time'
+import { DAY_MS, formatLocalDateTime } from '@/common/time'
 import { readRows } from '@/ui/lib/read'
 import { pick, readSettings, valuesOf } from '@/ui/lib/settings/fields'
 import { systemKeys } from '@/ui/lib/settings/keys'
@@ -42,12 +42,11 @@ export const levelOf = (dish: InventoryRow, threshold: number): StockLevel | und
 
 export const SALES_DAYS = 30
 const DAYS_AT_ONCE = 3
-const DAY = 24 * 60 * 60 * 1000
 
 /** The quantity sold in the last thirty days, by the dish's id as text. */
 export async function readRecentSales(query: QueryRows, now: Date): Promise<Map<string, number>> {
   const daysAgo = (days: number) =>
-    days > 0 ? formatLocalDateTime(new Date(now.getTime() - days * DAY)) : '9999-12-31'
+    days > 0 ? formatLocalDateTime(new Date(now.getTime() - days * DAY_MS)) : '9999-12-31'
   const sold = new Map<string, number>()
   for (let days = SALES_DAYS; days > 0; days -= DAYS_AT_ONCE) {
     const rows = await readRows<{ dish_id: Id; quantity: number }>(

@@ -1,5 +1,5 @@
 import type { QueryRows, SqlParams } from '@/common/sql'
-import { formatLocalDate, getTodayLocalDate } from '@/common/time'
+import { DAY_MS, formatLocalDate, getTodayLocalDate } from '@/common/time'
 import { readRows } from '@/ui/lib/read'
 
 /** Local days `YYYY-MM-DD`, both included, as a date-range picker gives them. */
@@ -15,7 +15,7 @@ export function addDays(day: string, days: number): string {
 }
 
 export const countDays = ([first, last]: Span): number =>
-  Math.round((noonOf(last).getTime() - noonOf(first).getTime()) / 86_400_000) + 1
+  Math.round((noonOf(last).getTime() - noonOf(first).getTime()) / DAY_MS) + 1
 
 /** The condition on a time column, in the form that its index serves; bind `boundsOf`. */
 export const inSpanSql = (column: string): string => `${column} >= ? AND ${column} < ?`

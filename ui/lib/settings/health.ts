@@ -1,4 +1,5 @@
 import { formatFileSize } from '@/common/fileSize'
+import { DAY_MS } from '@/common/time'
 
 /** "1.5 KB" and "1 GB": without the zeros at the end. */
 export const formatByteSize = (bytes: number): string =>
@@ -45,7 +46,7 @@ const verdict = (name: string, warning: string | false, fine: string): Verdict =
 
 export function checkHealth(figures: HealthFigures, now = Date.now()): Verdict[] {
   const { connected, databaseSize: size, memoryUsage, lastBackup, logCount, dishes } = figures
-  const days = Math.floor((now - Date.parse(lastBackup)) / 86_400_000)
+  const days = Math.floor((now - Date.parse(lastBackup)) / DAY_MS)
   return [
     {
       name: '数据库连接',

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
 import type { Id } from '@/common/id'
 import { dbQuery } from '@/ui/core/database'
 import { usePagedLoad } from '@/ui/core/loading'
+import { createLogger } from '@/ui/core/log'
 import { useSelection } from '@/ui/core/selection'
 import {
   buildMemberFilter,
@@ -10,6 +11,8 @@ import {
   type MemberRow,
 } from '@/ui/lib/members/memberList'
 
+const log = createLogger('Members')
+
 export function useMemberList() {
   const wanted = reactive({ search: '', levelId: null as Id | null })
   const filter = computed(() => buildMemberFilter(wanted.search, wanted.levelId ?? null))
@@ -17,6 +20,9 @@ export function useMemberList() {
     count: () => countMembers(dbQuery, filter.value),
     rows: (limit, offset) => listMembers(dbQuery, filter.value, limit, offset),
   })
+  watch(list.rows, ({ length }) =>
+    log.debug('会员列表加载成功，本页', length, '条，共', list.paging.value.total, '个会员'),
+  )
 
   let typing: ReturnType<typeof setTimeout> | undefined
   watch(wanted, () => {
