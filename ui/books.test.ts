@@ -88,15 +88,22 @@ function staffOf(store: Store, diary: Entry[]) {
     overtaking.mockRestore()
   }
 
-  return async function work() {
-    wait(dice.between(0, 400))
-    if (standing.length && dice.chance(0.2)) return confirm(...standing.shift()!)
-    const step = dice.pick(lots)
+  async function take(step: Step) {
     const dialog = await step(store)
     if (!dialog) return
-    if (dice.chance(0.25)) standing.push([step, dialog])
-    else if (standing.length && dice.chance(0.1)) await confirmOvertaken(step, dialog)
+    if (dice.chance(0.25)) {
+      standing.push([step, dialog])
+      // A colleague has the same idea.
+      if (dice.chance(0.6)) await take(step)
+    } else if (standing.length && dice.chance(0.1)) await confirmOvertaken(step, dialog)
     else await confirm(step, dialog)
+  }
+
+  return function work() {
+    wait(dice.between(0, 400))
+    return standing.length && dice.chance(0.3)
+      ? confirm(...standing.shift()!)
+      : take(dice.pick(lots))
   }
 }
 

@@ -14,7 +14,7 @@ import { checkoutRequest } from '@/ui/pages/cashier/checkoutRequest'
 import { deleteOpenOrder } from '@/ui/pages/cashier/deleteOpenOrder'
 import { useCart } from '@/ui/pages/cashier/useCart'
 import { useOpenOrders } from '@/ui/pages/cashier/useOpenOrders'
-import { anyDish, anyQuantity, type Dialog, type Step } from './step'
+import { anyDish, anyQuantity, favourDeposits, type Dialog, type Step } from './step'
 import type { Store } from './store'
 
 type Cashier = ReturnType<typeof useCart>
@@ -69,7 +69,7 @@ async function newCart(store: Store, { atTable }: { atTable: boolean }) {
 /** An open order back in the cart, perhaps with more dishes or at another table. */
 async function resumedCart(store: Store) {
   const { dice } = store
-  const order = dice.pick(await readOpenOrders(dbQuery))
+  const order = dice.pick(favourDeposits(store, await readOpenOrders(dbQuery)))
   if (!order) return
   const cashier = useCart()
   cashier.applyResumedOrder((await readResumedOrder(dbQuery, order.id))!)

@@ -22,7 +22,7 @@ import { isPaidOnline } from '@/ui/lib/refunds/refundRows'
 import { submitStockAdjustment } from '@/ui/pages/inventory/stockActions'
 import { submitBalanceRefund, submitRecharge } from '@/ui/pages/members/moneyActions'
 import { submitOrderDishRefund, submitOrderRefund } from '@/ui/pages/orders/refundActions'
-import { anyParts, type Step } from './step'
+import { anyParts, favourDeposits, type Step } from './step'
 import type { Store } from './store'
 
 const anyMember = ({ dice, rows }: Store) => dice.pick(rows<Member>('SELECT * FROM members'))
@@ -57,9 +57,10 @@ export const refundBalance: Step = async (store) => {
 }
 
 /** Mostly among the last few, so that refunds of both kinds meet on one order. */
-function anyOrder({ dice, rows }: Store, offers: (order: StoredOrder) => boolean) {
+function anyOrder(store: Store, offers: (order: StoredOrder) => boolean) {
+  const { dice, rows } = store
   const orders = rows<StoredOrder>('SELECT * FROM orders ORDER BY updated_at DESC, id LIMIT 60')
-  return dice.pick(orders.filter(offers).slice(0, dice.pick([1, 4, 60])))
+  return dice.pick(favourDeposits(store, orders.filter(offers)).slice(0, dice.pick([1, 4, 60])))
 }
 
 export const refundOrder: Step = async (store) => {

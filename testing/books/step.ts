@@ -1,5 +1,5 @@
 import type { Dish } from '@/ui/lib/menu/dishes'
-import type { StoredLine } from '@/ui/lib/orders/openOrder'
+import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
 import type { LinePart } from '@/ui/lib/tables/tableOrders'
 import type { Dice, Store } from './store'
 
@@ -13,6 +13,16 @@ export interface Dialog {
 
 /** Reads what its page reads and chooses among what that offers; nothing where it offers nothing. */
 export type Step = (store: Store) => Promise<Dialog | undefined>
+
+/** Few orders have a deposit, and much can go wrong with one. */
+export function favourDeposits<Order extends OpenOrder>({ dice, rows }: Store, orders: Order[]) {
+  const withDeposit = rows(
+    `SELECT o.id FROM orders o JOIN table_reservations r ON r.id = o.reservation_id
+     WHERE r.deposit_paid IN (1, 2)`,
+  )
+  const favoured = orders.filter((order) => withDeposit.some(({ id }) => id === order.id))
+  return favoured.length && dice.chance(0.6) ? favoured : orders
+}
 
 export const anyDish = ({ dice, rows }: Store) => dice.pick(rows<Dish>('SELECT * FROM dishes'))
 

@@ -17,7 +17,7 @@ import * as orders from '@/ui/pages/tables/orderActions'
 import { runDailyOrderSweep } from '@/ui/pages/tables/orderSweep'
 import { startTableCheckout } from '@/ui/pages/tables/tableCheckout'
 import { checkOut } from './cashierSteps'
-import { anyDish, anyPart, anyParts, anyQuantity, type Step } from './step'
+import { anyDish, anyPart, anyParts, anyQuantity, favourDeposits, type Step } from './step'
 import type { Store } from './store'
 
 const { FREE, OCCUPIED, RESERVED } = TableStatus
@@ -25,8 +25,10 @@ const { FREE, OCCUPIED, RESERVED } = TableStatus
 const tablesThatAre = async (...statuses: number[]) =>
   (await readTables(dbQuery)).filter(({ status }) => statuses.includes(status))
 
-const anyTableOrder = async ({ dice }: Store) =>
-  dice.pick((await readOpenOrders(dbQuery)).filter(({ table_id }) => table_id !== null))
+async function anyTableOrder(store: Store) {
+  const seated = (await readOpenOrders(dbQuery)).filter(({ table_id }) => table_id !== null)
+  return store.dice.pick(favourDeposits(store, seated))
+}
 
 export const addDishes: Step = async (store) => {
   const order = await anyTableOrder(store)
