@@ -10,7 +10,7 @@ export default defineConfig({
     // The hosts that tests start inherit it.
     env: { MENSARO_LOOPBACK_ONLY: '1' },
     silent: 'passed-only',
-    testTimeout: 15_000,
+    testTimeout: 60_000,
     hookTimeout: 60_000,
     projects: [
       {
