@@ -74,7 +74,7 @@ export async function startBusyApplication(env: Record<string, string> = {}) {
   const clock = new URL('statementClock.js', import.meta.url)
   const application = await startApplication({
     dataDir,
-    env: { ...env, NODE_OPTIONS: `--import ${clock}` },
+    env: { ...env, NODE_OPTIONS: `--import ${clock} ${env.NODE_OPTIONS ?? ''}` },
   })
   const { page } = application
   const notes = join(dataDir, 'statements.jsonl')
@@ -126,5 +126,8 @@ export async function startBusyApplication(env: Record<string, string> = {}) {
     bench(name, toldRound, { ...turns, now: () => elapsed })
   }
 
-  return { ...application, ...onScreen(() => page), longestStatement, measure }
+  /** A figure of the benchmark's own, printed with the others at the end. */
+  const tell = (line: string) => void report.push(line)
+
+  return { ...application, ...onScreen(() => page), longestStatement, measure, tell }
 }

@@ -8,20 +8,23 @@ type Listener<C extends EventChannel> = (payload: Events[C]) => void
 
 const subscriptions = new Map<EventChannel, Set<{ listener: Listener<never> }>>()
 
+/** Apart from `onHostEvent`, where the lasting listener would keep the first page that asked. */
+function subscriptionsTo(channel: EventChannel) {
+  if (!subscriptions.has(channel)) {
+    subscriptions.set(channel, new Set())
+    window.mensaro.events.on(channel, (_delivery, payload) => distribute(channel, payload))
+  }
+  return subscriptions.get(channel)!
+}
+
 /**
  * Listens to a host event and returns the function that ends it. The bridge's own removers silence
  * the whole window, so pages subscribe here and never there.
  */
 export function onHostEvent<C extends EventChannel>(channel: C, listener: Listener<C>): () => void {
-  let group = subscriptions.get(channel)
-  if (!group) {
-    group = new Set()
-    subscriptions.set(channel, group)
-    window.mensaro.events.on(channel, (_delivery, payload) => distribute(channel, payload))
-  }
   const subscription = { listener }
-  group.add(subscription)
-  return () => void subscriptions.get(channel)?.delete(subscription)
+  const group = subscriptionsTo(channel).add(subscription)
+  return () => void group.delete(subscription)
 }
 
 function distribute<C extends EventChannel>(channel: C, payload: Events[C]) {

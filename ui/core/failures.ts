@@ -8,11 +8,11 @@ const frame = '='.repeat(60)
 const stackOf = (error: unknown) => (error instanceof Error ? error.stack : undefined)
 
 /** One console call per failure, so that the log file keeps it together. */
-export function report(title: string, details: Record<string, unknown>) {
+export function report(title: string, details: Record<string, unknown>, write = console.error) {
   const lines = Object.entries(details)
     .filter(([, value]) => value != null && value !== '')
     .map(([name, value]) => `${name}: ${value}`)
-  console.error([frame, title, ...lines, frame].join('\n'))
+  write([frame, title, ...lines, frame].join('\n'))
 }
 
 /** The browser's two notices about a size observer that has more to tell in the next frame. */

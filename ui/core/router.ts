@@ -126,7 +126,9 @@ export function createAppRouter() {
     if (!failed) {
       log.debug('[Router] Navigation completed successfully to:', to.path)
     } else if (failed !== 'duplicated') {
-      report('[Router] Navigation failed', { From: from.path, To: to.path, Failure: failed })
+      // Choosing another page before this one has loaded is nobody's fault.
+      const write = failed === 'cancelled' ? console.info : console.error
+      report('[Router] Navigation failed', { From: from.path, To: to.path, Failure: failed }, write)
     }
   })
 

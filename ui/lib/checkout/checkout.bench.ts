@@ -1,13 +1,11 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, bench, describe } from 'vitest'
-import { formatLocalDateTime } from '@/common/time'
 import { openConnection, type Connection } from '@/host/db/connection'
 import { copyBusyStore, openBusyStore } from '@/testing/busyStore'
 import { runStatements } from '@/testing/database'
-import { dishLine } from '@/ui/lib/cart/cartOperations'
+import { memberSale } from '@/testing/memberSale'
 import type { Dish } from '@/ui/lib/menu/dishes'
-import { buildCheckoutStatements } from './statements'
 
 const started = await openBusyStore()
 const folder = await copyBusyStore()
@@ -19,22 +17,7 @@ afterAll(() => {
 })
 
 const dishes = started.db.prepare('SELECT * FROM dishes WHERE stock_enabled LIMIT 4').all<Dish>()
-const member = { id: 1, name: '王丽', earnedPoints: 100, newLevel: null }
-const total = dishes.reduce((sum, { price }) => sum + price, 0)
-let number = 0
-
-function sell(db: Connection) {
-  const statements = buildCheckoutStatements({
-    ...{ orderNo: `B${++number}`, isResume: false, now: formatLocalDateTime(new Date()) },
-    ...{ operatorId: 1, operatorName: '店长', tableId: null, member, customerNo: 'A0001' },
-    ...{ originalAmount: total, discountRate: 10, discountAmount: 0, wipeZero: 0, remark: '' },
-    ...{ finalAmount: total, paymentMethod: 'cash', amountDue: total, received: total, change: 0 },
-    cartItems: dishes.map((dish) => dishLine(dish)),
-    stockDeductions: dishes.map(({ id, name }) => ({ id, name, quantity: 1 })),
-    ...{ additionalFees: [], activityAttribution: [], stockForbid: false },
-  })
-  runStatements(db, statements)
-}
+const sell = (db: Connection) => runStatements(db, memberSale(dishes))
 
 const without: number[] = []
 const indexed: number[] = []

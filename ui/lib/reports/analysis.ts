@@ -74,11 +74,9 @@ export async function loadHourlyDistribution(query: QueryRows, span: Span) {
 export type Hourly = Awaited<ReturnType<typeof loadHourlyDistribution>>
 
 export async function runAdvancedAnalysis(query: QueryRows, span: Span) {
-  const [spending, dishes, hourly] = await Promise.all([
-    loadSpendingDistribution(query, span),
-    queryDishSales(query, span),
-    loadHourlyDistribution(query, span),
-  ])
+  const spending = await loadSpendingDistribution(query, span)
+  const dishes = await queryDishSales(query, span)
+  const hourly = await loadHourlyDistribution(query, span)
   return { spending, dishes: gradeDishes(dishes), hourly }
 }
 

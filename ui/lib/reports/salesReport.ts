@@ -10,14 +10,13 @@ import {
 } from './revenue'
 import type { Span } from './span'
 
+/** One read after the other: side by side, a sale would wait behind a piece of each. */
 export async function loadSalesReport(query: QueryRows, span: Span) {
-  const [days, preceding, payMethods, dishes, members] = await Promise.all([
-    queryDailyRevenue(query, span),
-    queryRevenueSummary(query, precedingSpan(span)),
-    queryRevenueByPayMethod(query, span),
-    queryDishSales(query, span),
-    queryTopMembersByRevenue(query, span),
-  ])
+  const days = await queryDailyRevenue(query, span)
+  const preceding = await queryRevenueSummary(query, precedingSpan(span))
+  const payMethods = await queryRevenueByPayMethod(query, span)
+  const dishes = await queryDishSales(query, span)
+  const members = await queryTopMembersByRevenue(query, span)
   const summary = summarise(days)
   return { span, summary, preceding, days, payMethods, dishes: dishes.slice(0, 10), members }
 }

@@ -30,6 +30,9 @@ export type Collected = Map<PushedType, Outgoing[]>
 const MOST_ROWS = 500
 /** Of a longer backlog of lines only the beginning is looked at; the rest has its turn later. */
 const MOST_HEADS_BY_LINE = 2000
+/** All 500 orders with their lines would keep a sale waiting for too long. */
+const ROWS_AT_ONCE = 100
+const OLDEST_FIRST = 'ORDER BY t.updated_at, t.id'
 const BOOKKEEPING = ['sync_status', 'local_modified', 'server_id']
 
 function columnsOf({ refers = {} }: Shape): string {
@@ -52,10 +55,10 @@ function dataOf(row: Row, { omits }: Shape): Fields {
 }
 
 /** The oldest of the rows that are due, or have a line that is. */
-function selectDue({ db, config }: Engine, type: PushedType): Row[] {
+function selectDue({ db, config }: Engine, type: PushedType): Id[] {
   const table = TYPE_TO_TABLE_PUSH[type]
   const { lines, only = 'TRUE' } = pushRules[type]
-  const oldest = `ORDER BY t.updated_at, t.id LIMIT ${MOST_ROWS}`
+  const oldest = `${OLDEST_FIRST} LIMIT ${MOST_ROWS}`
   const sources = [`SELECT t.id FROM ${table} t WHERE ${isDue('t')} AND ${only} ${oldest}`]
   if (lines) {
     sources.push(
@@ -65,8 +68,24 @@ function selectDue({ db, config }: Engine, type: PushedType): Row[] {
     )
   }
   const ids = sources.map((source) => `SELECT id FROM (${source})`).join(' UNION ALL ')
-  const sql = `SELECT ${columnsOf(pushRules[type])} FROM ${table} t WHERE t.id IN (${ids}) ${oldest}`
-  return db.prepare(sql).all(...(only.includes('?') ? sources.map(() => config.storeId) : []))
+  return db
+    .prepare(`SELECT t.id FROM ${table} t WHERE t.id IN (${ids}) ${oldest}`)
+    .all<{ id: Id }>(...(only.includes('?') ? sources.map(() => config.storeId) : []))
+    .map(({ id }) => id)
+}
+
+/** Without those that a pull has settled since they were selected. */
+function readStillDue(db: Connection, type: PushedType, ids: Id[]): Row[] {
+  const { lines } = pushRules[type]
+  const byLine = lines
+    ? `EXISTS (SELECT 1 FROM ${lines.table} l WHERE l.${lines.key} = t.${lines.headKey} AND ${isDue('l')})`
+    : 'FALSE'
+  return db
+    .prepare(
+      `SELECT ${columnsOf(pushRules[type])} FROM ${TYPE_TO_TABLE_PUSH[type]} t NOT INDEXED
+       WHERE t.id ${AMONG} AND (${isDue('t')} OR ${byLine}) ${OLDEST_FIRST}`,
+    )
+    .all(JSON.stringify(ids))
 }
 
 function mark(db: Connection, table: string, column: string, values: unknown[]): void {
@@ -92,12 +111,10 @@ function frameOf(engine: Engine, type: PushedType, row: Row): Frame {
   return { id, operation: 'UPSERT', data, version: row.version || 1, updatedAt: row.updated_at }
 }
 
-function collectRows(engine: Engine, type: PushedType): Outgoing[] {
+function takeRows(engine: Engine, type: PushedType, ids: Id[]): Outgoing[] {
   const { db } = engine
-  const { lines, prepare, noneReady, filter, outward } = pushRules[type]
-  prepare?.(db)
-  if (noneReady?.(db)) return []
-  const due = selectDue(engine, type)
+  const { lines, filter, outward } = pushRules[type]
+  const due = readStillDue(db, type, ids)
   const rows = filter?.(db, due) ?? due
   if (rows.length === 0) return []
   const values = (column: string) => rows.map((row) => row[column])
@@ -108,32 +125,55 @@ function collectRows(engine: Engine, type: PushedType): Outgoing[] {
     .map((row) => ({ row, frame: frameOf(engine, type, row) }))
 }
 
+async function collectRows(engine: Engine, type: PushedType): Promise<Outgoing[]> {
+  const { db } = engine
+  const { prepare, noneReady } = pushRules[type]
+  prepare?.(db)
+  const ids = noneReady?.(db) ? [] : selectDue(engine, type)
+  const outgoing: Outgoing[] = []
+  while (ids.length > 0) {
+    outgoing.push(...db.transaction(() => takeRows(engine, type, ids.splice(0, ROWS_AT_ONCE))))
+    if (ids.length > 0) await setImmediate()
+  }
+  return outgoing
+}
+
 /**
  * Turns what is due into frames and marks it as being pushed; an edit takes that mark off again.
- * A type that fails is reported and left out. Other requests come in between the types.
+ * A type that fails is reported and left out. Other requests come in between.
  */
 export async function collectLocalChanges(engine: Engine, types: PushedType[]): Promise<Collected> {
   const { db, journal } = engine
   const collected: Collected = new Map()
-  const gather = (type: PushedType, failure: string, name: string, work: () => Outgoing[]) => {
-    try {
-      const outgoing = db.transaction(work)
-      if (outgoing.length > 0) collected.set(type, [...(collected.get(type) ?? []), ...outgoing])
-    } catch (error) {
-      log.error(`${failure} ${name}:`, error)
-      journal.recordFailure('push', type, 0, `${failure}: ${messageOf(error)}`)
-    }
+  const add = (type: PushedType, outgoing: Outgoing[]) => {
+    if (outgoing.length > 0) collected.set(type, [...(collected.get(type) ?? []), ...outgoing])
+  }
+  const report = (type: PushedType, failure: string, name: string, error: unknown) => {
+    log.error(`${failure} ${name}:`, error)
+    journal.recordFailure('push', type, 0, `${failure}: ${messageOf(error)}`)
   }
 
   // What is still marked was left by a push that died, and would be settled without being sent.
   restoreTombstones(db)
   for (const type of types) {
     restorePushing(db, type)
-    gather(type, '收集本地变更失败', TYPE_TO_TABLE_PUSH[type], () => collectRows(engine, type))
+    try {
+      add(type, await collectRows(engine, type))
+    } catch (error) {
+      report(type, '收集本地变更失败', TYPE_TO_TABLE_PUSH[type], error)
+      restorePushing(db, type)
+    }
     await setImmediate()
   }
   for (const type of TOMBSTONE_TYPES.filter((each) => types.includes(each))) {
-    gather(type, '收集删除墓碑失败', type, () => collectTombstones(db, type, MOST_ROWS))
+    try {
+      add(
+        type,
+        db.transaction(() => collectTombstones(db, type, MOST_ROWS)),
+      )
+    } catch (error) {
+      report(type, '收集删除墓碑失败', type, error)
+    }
   }
   return collected
 }
