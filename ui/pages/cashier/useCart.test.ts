@@ -162,6 +162,14 @@ test('a changed fee counts from the next order on, and not for one that has its 
   expect((await openPage()).price.value.finalAmount).toBe(74.8)
 })
 
+test('a member who recharged while the cart was left comes back with the new balance', async () => {
+  const cashier = await openPage()
+  cashier.applyMember({ id: 901, name: '王芳', balance: 0, points: 0 })
+  await settle()
+  db.exec('UPDATE members SET balance = 300, points = 20')
+  expect((await openPage()).cart.currentMember).toMatchObject({ balance: 300, points: 20 })
+})
+
 test('an order from outside carries no fees on top of its price until it is edited', async () => {
   const { cart, price, ...cashier } = await openPage()
   const storedAmounts = { originalAmount: 68, discountAmount: 8, serviceFee: 5, finalAmount: 65 }

@@ -26,6 +26,7 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       discountAmount: order.discount_amount ?? 0,
       wipeZero: resumed.wipeZero,
       finalAmount: order.final_amount ?? 0,
+      serviceFee: order.service_fee ?? 0,
       resumedOrderNo: orderNo,
       resumedOrderId: order.id,
       resumedUpdatedAt: order.updated_at,

@@ -14,11 +14,11 @@ export function useTables() {
     await reconcileTableStatuses(dbRun)
     return readTables(dbQuery)
   }
-  const { data: tables, loading, load } = useLoad('加载桌台失败：', loadTables, [])
+  const { data: tables, loading, loaded, load } = useLoad('加载桌台失败：', loadTables, [])
 
   void load()
   void expireOverdueReservations().then((expired) => expired > 0 && load())
   useHostEvent('table:changed', load)
 
-  return { tables, loading }
+  return { tables, loading, loaded }
 }
