@@ -1,5 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type AddressInfo, type Socket } from 'node:net'
+import iconv from 'iconv-lite'
+import { eventually } from './application'
 
 type Behaviour =
   | 'prints'
@@ -18,6 +20,8 @@ export async function startFakePrinter(behaviour: Behaviour = 'prints') {
   let mostAtOnce = 0
 
   const count = () => jobs.reduce((sum, job) => sum + job.length, 0)
+
+  const tickets = () => jobs.map((job) => iconv.decode(job, 'gb18030'))
 
   const server = createServer({ allowHalfOpen: behaviour === 'never closes' }, (socket) => {
     sockets.add(socket)
@@ -45,6 +49,17 @@ export async function startFakePrinter(behaviour: Behaviour = 'prints') {
     },
     /** The bytes of each connection, in the order of the connections. */
     jobs,
+    /** The same as text. */
+    tickets,
+    /** The first ticket with this text, once it has arrived. */
+    printed: (text: string | RegExp) =>
+      eventually(
+        () =>
+          tickets().find((ticket) =>
+            typeof text === 'string' ? ticket.includes(text) : text.test(ticket),
+          ),
+        `a ticket with ${text}`,
+      ),
     /** The most connections that stood at the same time. */
     get mostAtOnce() {
       return mostAtOnce

@@ -48,9 +48,17 @@ export function onScreen(page: () => Page) {
     return found as ElementHandle<HTMLElement>
   }
 
+  const atRest = () =>
+    page().waitForFunction(
+      (unsettled) => ![...document.querySelectorAll(unsettled)].some((e) => e.checkVisibility()),
+      {},
+      unsettled,
+    )
+
   const pressable = 'button, label, a, [role=tab], [role=option], [role=menuitem]'
 
   return {
+    atRest,
     click,
 
     findButton: (text: string, within?: string) => find(pressable, text, within),
@@ -62,11 +70,7 @@ export function onScreen(page: () => Page) {
 
     /** Presses a key once the screen has come to rest. */
     async key(name: KeyInput) {
-      await page().waitForFunction(
-        (unsettled) => ![...document.querySelectorAll(unsettled)].some((e) => e.checkVisibility()),
-        {},
-        unsettled,
-      )
+      await atRest()
       await page().keyboard.press(name)
     },
 

@@ -1,9 +1,9 @@
-import iconv from 'iconv-lite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 import { startFakePrinter } from '@/testing/fakePrinter'
 import { onScreen } from '@/testing/screen'
 import { addStaff, fill, openEmptyTill } from '@/testing/staff'
+import { nextSecond } from '@/testing/steps'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 
@@ -70,11 +70,6 @@ async function paid({ printing = false } = {}) {
   return order_no
 }
 
-const printed = async (printer: Printer, text: string) => {
-  const tickets = () => printer.jobs.map((job) => iconv.decode(job, 'gbk'))
-  return eventually(() => tickets().find((ticket) => ticket.includes(text)), text, 10_000)
-}
-
 test('a counter sale in cash reaches the books, the kitchen and the receipt', async () => {
   await order('牛肉面', '牛肉面', '清蒸鲈鱼')
   await due('124.50')
@@ -105,8 +100,8 @@ test('a counter sale in cash reaches the books, the kitchen and the receipt', as
   ])
   expect(await query('SELECT stock FROM dishes WHERE id = 901')).toEqual([{ stock: 3 }])
 
-  expect(await printed(till, orderNo)).toContain('124.50')
-  expect(await printed(kitchen, orderNo)).toMatch(/牛肉面 x2[^]*清蒸鲈鱼 x1/)
+  expect(await till.printed(orderNo)).toContain('124.50')
+  expect(await kitchen.printed(orderNo)).toMatch(/牛肉面 x2[^]*清蒸鲈鱼 x1/)
   await eventually(
     async () =>
       (await query('SELECT status FROM print_history')).every(({ status }) => status === 'success'),
@@ -253,9 +248,7 @@ test('a shift is opened, and handed over with its cash counted', async () => {
   await key('Enter')
   await paid()
 
-  // The second in which the figures are taken is not yet part of them.
-  const soldIn = Math.floor(Date.now() / 1000)
-  await eventually(() => Date.now() >= (soldIn + 1) * 1000)
+  await nextSecond()
   await press('交接班')
   await says('¥568.50')
   const counted = await app.page.waitForSelector('.el-form-item ::-p-aria([role="spinbutton"])')

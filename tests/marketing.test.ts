@@ -3,10 +3,12 @@ import { getTodayLocalDate } from '@/common/time'
 import { startApplication, type RunningApplication } from '@/testing/application'
 import { onScreen } from '@/testing/screen'
 import { addStaff, fill, signInAs } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 import { addDays } from '@/ui/lib/reports/span'
 
 let app: RunningApplication
 const { click, due, enter, goTo, key, press, query, run, says } = onScreen(() => app.page)
+const { choose } = stepsOn(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -30,11 +32,6 @@ async function begin(tab: string, button: string, name: string) {
 }
 
 const leaveField = () => click('.el-dialog__title')
-
-async function choose(placeholder: string, option: string) {
-  await click(`.el-select ::-p-text(${placeholder})`)
-  await press(option)
-}
 
 /** Typed without a click, after which the calendar may lie over the field. */
 async function aroundToday(field: '日期' | '时间') {

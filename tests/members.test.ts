@@ -2,11 +2,13 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/application'
 import { onScreen } from '@/testing/screen'
 import { addStaff, fill, signInAs } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 
 let app: RunningApplication
 const { click, enter, findButton, goTo, key, press, query, run, says, scan } = onScreen(
   () => app.page,
 )
+const { choose, registerMember } = stepsOn(() => app.page)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -26,11 +28,6 @@ afterAll(() => app?.stop())
 async function rowAction(label: string) {
   await press('更多', '.el-table__row')
   await press(label)
-}
-
-async function choose(placeholder: string, option: string) {
-  await click(`.el-select ::-p-text(${placeholder})`)
-  await press(option)
 }
 
 /** The account as it stands, as its ledger adds up, and the money that went through the till. */
@@ -61,10 +58,7 @@ test('the books agree to the fen from a registration to the closing of the accou
   const { page } = app
   await goTo('/members')
   await says('暂无会员数据')
-  await fill(page, '输入手机号或姓名', '13800000001')
-  await press('快速注册')
-  await enter('姓名', '王芳')
-  await press('立即注册')
+  await registerMember('13800000001', '王芳')
   await says('注册成功')
 
   await press('充值')

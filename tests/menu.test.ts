@@ -6,6 +6,7 @@ import { eventually, startApplication, type RunningApplication } from '@/testing
 import { answerDialogs } from '@/testing/dialogs'
 import { onScreen } from '@/testing/screen'
 import { addStaff, signInAs } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -17,6 +18,7 @@ const downloads = join(home, 'Downloads')
 let app: RunningApplication
 const pageErrors: string[] = []
 const { click, enter, findButton, goTo, key, press, query, run, says } = onScreen(() => app.page)
+const { beginDish } = stepsOn(() => app.page)
 
 beforeAll(async () => {
   mkdirSync(downloads)
@@ -56,14 +58,6 @@ const closed = () =>
     [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
   )
 
-async function beginDish(name: string, price: string) {
-  await press('新增菜品')
-  await enter('菜品名称', name)
-  await click('.el-dialog .el-select')
-  await press('茶饮', '.el-select-dropdown')
-  await enter('售价', price)
-}
-
 test('a new store enters a category, a dish with sizes and pictures, and a weighed dish', async () => {
   await goTo('/dishes')
   await says('暂无菜品数据')
@@ -74,7 +68,7 @@ test('a new store enters a category, a dish with sizes and pictures, and a weigh
   await says('添加成功')
   await key('Escape')
 
-  await beginDish('奶茶', '0')
+  await beginDish('奶茶', '茶饮', '0')
   await says('售价必须大于 0')
   await enter('售价', '12.5')
   await upload(':not([multiple])', notAPicture)
@@ -98,7 +92,7 @@ test('a new store enters a category, a dish with sizes and pictures, and a weigh
   await press('确定')
   await says('新增成功')
 
-  await beginDish('散装茶叶', '88')
+  await beginDish('散装茶叶', '茶饮', '88')
   await press('称重菜')
   await press('启用库存')
   await enter('库存数量', '5.25')

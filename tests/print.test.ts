@@ -1,8 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import iconv from 'iconv-lite'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { startApplication, type RunningApplication } from '@/testing/application'
 import { cloudAccounts, startFakeCloud } from '@/testing/fakeCloud'
 import { startFakePrinter } from '@/testing/fakePrinter'
 import { onScreen } from '@/testing/screen'
@@ -45,9 +44,6 @@ beforeEach(async () => {
   await openPage()
 })
 
-const printed = (text: string) =>
-  eventually(() => device.jobs.some((job) => iconv.decode(job, 'gb18030').includes(text)), text)
-
 /** The system's printer keeps no text, but no letter holds a black square of 3.5 mm. */
 async function printedBlackBlock() {
   const { width, height, isDark } = await system!.picture()
@@ -81,7 +77,7 @@ test('a printer on the network is added, tested and deleted, and a switch that f
   await says('连接成功！延迟')
   await save()
   await press('测试打印')
-  await printed('打印机测试')
+  await device.printed('打印机测试')
 
   await run(
     `CREATE TEMP TRIGGER stuck BEFORE UPDATE ON printers BEGIN SELECT RAISE(ABORT, '写不进'); END`,
@@ -262,7 +258,7 @@ test('the bench finds a printer on the network and prints its sample', async () 
   await press('扫描网络打印机')
   await says('发现 1 个网络打印机')
   await press('测试网络打印')
-  await printed('酸辣土豆丝')
+  await device.printed('酸辣土豆丝')
 
   await press('命令编辑器')
   await app.page.type('#pane-editor textarea', '52 41 57 21')
@@ -271,7 +267,7 @@ test('the bench finds a printer on the network and prints its sample', async () 
   await fill(app.page, '例如：192', device.config.ip)
   await app.page.locator('#pane-editor [aria-label="端口"]').fill(String(device.config.port))
   await press('发送到打印机')
-  await printed('RAW!')
+  await device.printed('RAW!')
   expect(device.jobs.at(-1)!.toString()).toBe('RAW!')
 })
 

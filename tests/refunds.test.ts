@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { formatAmount, toFen } from '@/common/money'
-import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
-import { eventually } from '@/testing/application'
+import { getTodayLocalDate } from '@/common/time'
 import { startOnlineTill } from '@/testing/onlineTill'
 import { fill, signInAs } from '@/testing/staff'
+import { nextSecond } from '@/testing/steps'
 
 let till: Awaited<ReturnType<typeof startOnlineTill>>
 const complaints: string[] = []
@@ -96,7 +96,6 @@ async function expectTakings(net: number) {
 /** Those, and what every other page makes of them. */
 async function expectBooks(net: number, drawer: number) {
   await expectTakings(net)
-  const booked = formatLocalDateTime(new Date())
   const takings = `¥${formatAmount(net)}`
   await till.goTo('/dashboard')
   await shows('.dashboard .figures', takings)
@@ -105,8 +104,7 @@ async function expectBooks(net: number, drawer: number) {
   await shows('.figures > :nth-child(2)', takings)
 
   await till.goTo('/cashier')
-  // The second in which a shift's figures are taken is not yet part of them.
-  await eventually(() => formatLocalDateTime(new Date()) > booked)
+  await nextSecond()
   await till.press('交接班')
   await till.says(`净营业额\n${takings}`)
   await till.says(`应有现金\n¥${formatAmount(drawer)}`)

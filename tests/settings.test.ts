@@ -1,7 +1,6 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import iconv from 'iconv-lite'
 import { toBuffer } from 'qrcode'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
@@ -11,6 +10,7 @@ import { startFakePrinter } from '@/testing/fakePrinter'
 import { startFakeRelay } from '@/testing/fakeRelay'
 import { onScreen } from '@/testing/screen'
 import { addStaff, fill, signInAs, staffPassword } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 import { valuesOf } from '@/ui/lib/settings/fields'
 import {
   cashierKeys,
@@ -24,6 +24,7 @@ import {
 const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-'))
 let app: RunningApplication
 const { click, due, enter, goTo, key, press, query, run, says } = onScreen(() => app.page)
+const { giveOwnerPassword } = stepsOn(() => app.page)
 
 async function start() {
   app = await startApplication({ dataDir })
@@ -220,8 +221,7 @@ test('a name, a fee, a prefix, a QR picture, a hot key and a size show at the ne
   await says('取餐号：K0001')
   await press('打印')
 
-  const tickets = () => printer.jobs.map((job) => iconv.decode(job, 'gbk'))
-  await eventually(() => tickets().some((text) => text.includes('江南小馆')), 'the receipt')
+  await printer.printed('江南小馆')
   expect(await query('SELECT status, final_amount FROM orders')).toEqual([
     { status: 'completed', final_amount: 70 },
   ])
@@ -255,8 +255,7 @@ test('a backup brings cleared data back after a restart', async () => {
   async function asOwner(button: string) {
     await app.page.evaluate(() => localStorage.setItem('cashier_cache', '{}'))
     await press(button)
-    await fill(app.page, '请输入老板密码', staffPassword)
-    await app.page.keyboard.press('Enter')
+    await giveOwnerPassword(staffPassword)
   }
   await run(`INSERT INTO members (phone) VALUES ('13800000001')`)
   await openSettings()

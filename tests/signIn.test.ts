@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { addStaff, fill, signInAs, staffPassword, trySignIn } from '@/testing/staff'
+import { addStaff, signInAs, staffPassword, trySignIn } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 import type { Role } from '@/ui/lib/staff/permissions'
 
 let app: RunningApplication
+const { replaceFirstPassword } = stepsOn(() => app.page)
 beforeAll(async () => {
   app = await startApplication({ env: { MENSARO_ADMIN_PASSWORD: 'initial one' } })
   await addStaff(app.page)
@@ -64,13 +66,8 @@ test('an initial password has to be replaced before anything else', async () => 
   await at('/login')
   await says('首次登录请修改密码')
 
-  const replaceWith = async (text: string) => {
-    await fill(app.page, '至少 6 位', text)
-    await fill(app.page, '再次输入新密码', text)
-    await app.page.keyboard.press('Enter')
-  }
-  await replaceWith('initial one')
+  await replaceFirstPassword('initial one')
   await says('请勿继续使用初始密码')
-  await replaceWith('a new one')
+  await replaceFirstPassword('a new one')
   await at('/dashboard')
 })

@@ -1,6 +1,5 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import iconv from 'iconv-lite'
 import type { ElementHandle } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
@@ -8,12 +7,14 @@ import { answerDialogs } from '@/testing/dialogs'
 import { startFakePrinter } from '@/testing/fakePrinter'
 import { onScreen } from '@/testing/screen'
 import { addStaff, signInAs } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 import { formatDate } from '@/ui/lib/format'
 
 let app: RunningApplication
 let kitchen: Awaited<ReturnType<typeof startFakePrinter>>
 const complaints: string[] = []
 const { click, press, findButton, enter, says, goTo, query, run } = onScreen(() => app.page)
+const { choose, pressAtTable, tapTable } = stepsOn(() => app.page)
 
 beforeAll(async () => {
   answerDialogs()
@@ -40,32 +41,12 @@ beforeAll(async () => {
 afterEach(() => expect(complaints.splice(0)).toEqual([]))
 afterAll(() => Promise.all([app?.stop(), kitchen?.close()]))
 
-async function pressInRow(number: string, text: string) {
-  await findButton('翻台率')
-  const row = await app.page.waitForSelector(`::-p-xpath(//tr[.//strong="${number}"])`)
-  await (await row!.waitForSelector(`button ::-p-text(${text})`))!.asLocator().click()
-}
-
-async function tap(card: string) {
-  await press('布局模式')
-  await click(`[aria-label="${card}"]`)
-}
-
-async function choose(placeholder: string, option: string) {
-  await findButton('取消')
-  await click(`::-p-xpath(//*[contains(@class, "el-select__wrapper")][.//span="${placeholder}"])`)
-  await press(option)
-}
-
 /** The dialog's button, and the same word in the question that follows. */
 async function confirm(action: string) {
   await press(`确认${action}`)
   await press(`确认${action}`, '.el-message-box')
   await says(`${action}成功`)
 }
-
-const printed = (text: RegExp) =>
-  eventually(() => kitchen.jobs.some((job) => text.test(iconv.decode(job, 'gbk'))), `${text}`)
 
 const openAmounts = async () =>
   query(`SELECT number, original_amount, final_amount FROM orders JOIN tables t ON t.id = table_id
@@ -74,7 +55,7 @@ const openAmounts = async () =>
   )
 
 test('guests book with a deposit, arrive, order, return, move, split, merge and pay', async () => {
-  await pressInRow('A01', '预订')
+  await pressAtTable('A01', '预订')
   await enter('联系电话', '13800000001')
   await says('该手机号未注册会员')
   await enter('客户姓名', '王芳')
@@ -91,16 +72,16 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await says('押金已收取')
 
   await goTo('/tables')
-  await tap('A01 已预订')
+  await tapTable('A01 已预订')
   await says('押金：¥100.00（已收）')
   await press('客户到店')
-  await tap('A01 使用中')
+  await tapTable('A01 使用中')
   await press('增菜')
   for (let times = 0; times < 3; times++) await click('[aria-label="添加牛肉面"]')
   await click('[aria-label="添加清蒸鲈鱼"]')
   await press('确定', '[aria-label^="选择规格"]')
   await press('确认增菜')
-  await printed(/牛肉面 x3[^]*清蒸鲈鱼/)
+  await kitchen.printed(/牛肉面 x3[^]*清蒸鲈鱼/)
   // With ¥2 for each of three guests, and 10 %.
   expect(await openAmounts()).toEqual([['A01', 162.5, 184.75]])
 
@@ -110,13 +91,13 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await enter('退菜数量', '1')
   await choose('请选择退菜原因', '上错菜')
   await confirm('退菜')
-  await printed(/退菜通知[^]*A01[^]*牛肉面 x1/)
+  await kitchen.printed(/退菜通知[^]*A01[^]*牛肉面 x1/)
   expect(await openAmounts()).toEqual([['A01', 134.5, 153.95]])
   await says('¥153.95')
   await press('关闭')
 
   await press('列表模式')
-  await pressInRow('A01', '转台')
+  await pressAtTable('A01', '转台')
   await choose('请选择空闲桌台', 'A02 - 散台 (4人)')
   await press('确认转台')
   await run(`UPDATE tables SET status = 2 WHERE number = 'A02'`)
@@ -124,10 +105,10 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await says('转台失败：桌台已被占用或状态已变化，请刷新后重试')
   await run(`UPDATE tables SET status = 0 WHERE number = 'A02'`)
   await confirm('转台')
-  await printed(/转台通知[^]*桌台：A02/)
+  await kitchen.printed(/转台通知[^]*桌台：A02/)
   expect(await openAmounts()).toEqual([['A02', 134.5, 153.95]])
 
-  await pressInRow('A02', '更多')
+  await pressAtTable('A02', '更多')
   await press('拆分')
   await findButton('取消')
   await click('.moved .el-input-number__increase')
@@ -144,8 +125,9 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await confirm('并台')
   expect(await openAmounts()).toEqual([['A02', 134.5, 153.95]])
 
-  await tap('A02 使用中')
+  await tapTable('A02 使用中')
   await press('结账')
+  await says('+¥6.00\n服务费\n+¥13.45')
   await press('现金')
   await press('确认结账 (53.95元)')
   await says('是否需要打印小票')
@@ -162,7 +144,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   ])
   // The checkout's own ticket: what was moved about is not cooked again.
   await eventually(() => kitchen.jobs[3]?.length)
-  expect(iconv.decode(kitchen.jobs[3], 'gbk')).not.toContain('牛肉面')
+  expect(kitchen.tickets()[3]).not.toContain('牛肉面')
   await press('翻台率')
   await says('¥153.95')
   await press('关闭')
@@ -206,7 +188,7 @@ test('an icon leaves the store when it is cancelled, and a saved one only with t
   const icons = () => readdirSync(join(app.dataDir, 'images', 'table'))
   const counts = (wanted: number) => eventually(() => icons().length === wanted, `${wanted} icons`)
   async function upload(stored: number) {
-    await pressInRow('A05', '编辑')
+    await pressAtTable('A05', '编辑')
     await findButton('确定')
     answerDialogs(picture)
     await click('[aria-label="上传图标"]')
@@ -223,7 +205,7 @@ test('an icon leaves the store when it is cancelled, and a saved one only with t
   await counts(1)
   expect(icons()).toEqual([saved])
 
-  await pressInRow('A05', '编辑')
+  await pressAtTable('A05', '编辑')
   await press('删除图标')
   await press('确定')
   await counts(0)
