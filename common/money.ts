@@ -16,3 +16,6 @@ export const roundQuantity = (quantity: number): number => roundTo(quantity, 3)
 export function formatAmount(value: number | string | null | undefined, digits = 2): string {
   return value == null ? '0.00' : roundTo(value, digits).toFixed(digits)
 }
+
+export const yuanText = (amount: number | string | null | undefined): string =>
+  `¥${formatAmount(amount)}`

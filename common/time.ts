@@ -14,6 +14,8 @@ export const formatLocalDateTime = (date: Date): string =>
 export const formatSlashDateTime = (date: Date): string =>
   `${date.getFullYear()}/${date.getMonth() + 1}/${date.getDate()} ${formatLocalDateTime(date).slice(11)}`
 
+export const localNow = (): string => formatLocalDateTime(new Date())
+
 export const getTodayLocalDate = (): string => formatLocalDate(new Date())
 
 /** Sunday is day 0. */

@@ -1,5 +1,5 @@
 import { escapeHtml } from '@/common/html'
-import { formatAmount } from '@/common/money'
+import { yuanText } from '@/common/money'
 import type { Screen } from '@/host/services/customerDisplay/screens'
 
 type Data<Mode> = Extract<Screen, { mode: Mode }>['data']
@@ -25,8 +25,6 @@ function showMedium(id: string, address: string | false | null | undefined) {
   medium.hidden = !address
   if (address) medium.src = address
 }
-
-const yuan = (amount: number) => `¥${formatAmount(amount)}`
 
 function switchScreen(id: string) {
   for (const screen of document.querySelectorAll('section'))
@@ -58,7 +56,7 @@ const card = (item: Data<'order'>['items'][number]) => `
       ${item.specifications && `<p class="specifications">${escapeHtml(item.specifications)}</p>`}
       <p class="sum">
         <span>x ${escapeHtml(item.quantity)}</span>
-        <span class="amount">${escapeHtml(yuan(item.subtotal))}</span>
+        <span class="amount">${escapeHtml(yuanText(item.subtotal))}</span>
       </p>
     </div>
   </li>`
@@ -66,7 +64,7 @@ const card = (item: Data<'order'>['items'][number]) => `
 function showOrder({ customerNo, totalAmount, items }: Data<'order'>) {
   switchScreen('orderScreen')
   write('customerNo', customerNo && `顾客编号：${customerNo}`)
-  write('totalAmount', yuan(totalAmount))
+  write('totalAmount', yuanText(totalAmount))
   const list = element('orderItems')
   list.innerHTML = items.map(card).join('')
   // Guests can't scroll, and look for the dish that they have just named.
@@ -75,7 +73,7 @@ function showOrder({ customerNo, totalAmount, items }: Data<'order'>) {
 
 function showPayment({ amount, message, qrCode }: Data<'payment'>) {
   switchScreen('paymentScreen')
-  write('paymentAmount', yuan(amount))
+  write('paymentAmount', yuanText(amount))
   write('paymentMessage', message)
   element('paymentQR').hidden = !qrCode
   showMedium('paymentQRImage', qrCode)
@@ -85,8 +83,8 @@ function showPaymentComplete({ success, amount, change, message }: Data<'payment
   switchScreen('paymentCompleteScreen')
   write('completeIcon', success ? '✓' : '✗')
   element('completeIcon').classList.toggle('failed', !success)
-  write('completeAmount', yuan(amount))
-  write('completeChange', change > 0 && `找零：${yuan(change)}`)
+  write('completeAmount', yuanText(amount))
+  write('completeChange', change > 0 && `找零：${yuanText(change)}`)
   write('completeMessage', message)
 }
 

@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { dbGet, dbRun } from './database'
 
 /** Leaves a notice for everybody; answers whether it was written. */
@@ -16,7 +16,7 @@ export async function createNotification(notice: {
       notice.title,
       notice.content,
       notice.extraData ? JSON.stringify(notice.extraData) : null,
-      formatLocalDateTime(new Date()),
+      localNow(),
     ],
   )
   if (!reply.success) console.error('创建通知失败:', reply.error)

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia'
 import { ref } from 'vue'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import type { Reply } from '@/host/bridge/reply'
 import { dbQuery, dbRun } from './database'
 import { createLogger } from './log'
@@ -28,13 +28,7 @@ export const useSettingsStore = defineStore('settings', () => {
     const reply = await dbRun(
       `INSERT INTO settings (key, value, type, description, updated_at) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-      [
-        key,
-        text,
-        description ? 'string' : null,
-        description ?? null,
-        formatLocalDateTime(new Date()),
-      ],
+      [key, text, description ? 'string' : null, description ?? null, localNow()],
     )
     if (!reply.success) {
       log.error(`更新设置失败: ${key}`, reply.error)

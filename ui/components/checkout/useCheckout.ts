@@ -2,8 +2,8 @@ import { ElMessage, ElMessageBox } from 'element-plus'
 import { computed, ref } from 'vue'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
-import { formatAmount, roundTo } from '@/common/money'
-import { formatLocalDateTime } from '@/common/time'
+import { roundTo, yuanText } from '@/common/money'
+import { localNow } from '@/common/time'
 import { fail } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -229,7 +229,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         ...request,
         orderNo,
         isResume,
-        now: formatLocalDateTime(new Date()),
+        now: localNow(),
         operatorId: getCurrentOperatorId(),
         operatorName: getCurrentOperatorName(),
         tableId: request.tableInfo?.id ?? null,
@@ -290,7 +290,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const { amount, payment } = paid.value
     const number = payment?.platformOrderNo ?? payment?.outTradeNo ?? '无'
     ElMessageBox.alert(
-      `已在线收款 ¥${formatAmount(amount)}，但订单未入账。\n平台单号：${number}\n请核实后退款，或重新结账时勿再次收款。`,
+      `已在线收款 ${yuanText(amount)}，但订单未入账。\n平台单号：${number}\n请核实后退款，或重新结账时勿再次收款。`,
       '收款未入账',
       { type: 'warning', confirmButtonText: '知道了' },
     ).catch(() => {})

@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { sameId } from '@/common/id'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { createNotification } from '@/ui/core/notifications'
@@ -19,10 +19,8 @@ import {
 } from '@/ui/lib/tables/reservations'
 import { TableStatus } from '@/ui/lib/tables/table'
 
-const now = () => formatLocalDateTime(new Date())
-
 async function isTimeFree(booking: Booking, stored?: Reservation): Promise<boolean> {
-  if (booking.reservation_time <= now()) return refuse('预订时间必须晚于当前时间')
+  if (booking.reservation_time <= localNow()) return refuse('预订时间必须晚于当前时间')
   const hours = await getReservationGraceHours(dbQuery)
   const [other] = await findReservationConflicts(dbQuery, { ...booking, id: stored?.id }, hours)
   return (
@@ -55,7 +53,7 @@ export async function addReservation(
     async write() {
       if (!(await isTimeFree(booking))) return false
       isMember = !!(await findMemberByPhone(dbQuery, booking.phone))
-      return createReservation(booking, autoRegister && !isMember, now())
+      return createReservation(booking, autoRegister && !isMember, localNow())
     },
     failure: '预订创建失败：',
   })

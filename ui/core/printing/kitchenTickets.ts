@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
@@ -42,7 +42,7 @@ export async function markKitchenPrinted(orderNo: string, lineIds: Id[] = []) {
     : ['COALESCE(kitchen_printed, 0) = 0', []]
   const reply = await dbRun(
     `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ? WHERE order_no = ? AND ${where}`,
-    [formatLocalDateTime(new Date()), orderNo, ...ids],
+    [localNow(), orderNo, ...ids],
   )
   if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
   return reply
@@ -64,7 +64,7 @@ export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeR
     const notice: KitchenNotice = {
       title,
       lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
-      timeText: formatLocalDateTime(new Date()),
+      timeText: localNow(),
     }
     await printWithHistory(
       { printer, printType: 'kitchen', contentType: 'notice', orderNo, tableNo },

@@ -1,7 +1,7 @@
 import { ElMessage, ElMessageBox } from 'element-plus'
 import { h } from 'vue'
 import { messageOf } from '@/common/error'
-import { formatAmount } from '@/common/money'
+import { yuanText } from '@/common/money'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { createLogger } from '@/ui/core/log'
@@ -170,7 +170,7 @@ export async function promptPrintReceipt(orderNo: string, options: { labels: boo
   const question = h('div', [
     h('p', '结账成功！是否需要打印小票？'),
     number && fact(await getCustomerNoLabel(), number),
-    !!change && fact('找零', `¥${formatAmount(change)}`),
+    !!change && fact('找零', yuanText(change)),
   ])
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
   if (await confirmAction(question, choice)) await printReceipt(orderNo, options)

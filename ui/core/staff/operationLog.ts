@@ -1,12 +1,10 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement } from '@/common/sql'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { readRow } from '@/ui/lib/read'
 import { insertLogEntry, insertLogRow, type OperationType } from '@/ui/lib/staff/operationLogRow'
 import { getCurrentOperatorId, getCurrentOperatorName } from './user'
-
-const now = () => formatLocalDateTime(new Date())
 
 /** A log entry that cannot be written never troubles the action that it tells of. */
 async function write({ sql, params }: GuardedStatement): Promise<void> {
@@ -29,11 +27,11 @@ function entryStatement(entry: LogEntry, at: string): GuardedStatement {
 }
 
 /** Records what somebody did; operator and employee default to who is signed in. */
-export const addLog = (entry: LogEntry): Promise<void> => write(entryStatement(entry, now()))
+export const addLog = (entry: LogEntry): Promise<void> => write(entryStatement(entry, localNow()))
 
 /** An entry for its action's own transaction: when the answer is lost, it tells whether that stands. */
 export async function prepareReceipt(entry: LogEntry & { content: string }) {
-  const at = now()
+  const at = localNow()
   const last = await readRow<{ id: Id | null }>(dbQuery, 'SELECT MAX(id) AS id FROM operation_logs')
   const find = () =>
     readRow(
@@ -54,7 +52,7 @@ export function logOperation(operation: {
 }): Promise<void> {
   const details = operation.details == null ? null : JSON.stringify(operation.details)
   const employeeId = operation.employeeId || null
-  return write(insertLogRow({ ...operation, employeeId, details }, now()))
+  return write(insertLogRow({ ...operation, employeeId, details }, localNow()))
 }
 
 export const logLogin = (employeeId: Id, name: string) =>

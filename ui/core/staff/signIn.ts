@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
-import { formatLocalDateTime } from '@/common/time'
+import { formatLocalDateTime, localNow } from '@/common/time'
 import type { Reply } from '@/host/bridge/reply'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { passThroughSql } from '@/ui/lib/sql'
@@ -100,7 +100,7 @@ export async function login(username: string, password: string): Promise<SignInR
       return refused('账号已停用，请联系管理员')
     }
     const { locked_until: lockedUntil } = account
-    if (lockedUntil && lockedUntil > formatLocalDateTime(new Date())) {
+    if (lockedUntil && lockedUntil > localNow()) {
       await logFailure(`登录失败：账号 ${username} 处于锁定期（至 ${lockedUntil}）`)
       return refused(`账号已锁定，请 ${minutesUntil(lockedUntil)} 分钟后再试`)
     }

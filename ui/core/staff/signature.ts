@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { getCurrentOperatorId, getCurrentOperatorName } from './user'
 
@@ -6,5 +6,5 @@ import { getCurrentOperatorId, getCurrentOperatorName } from './user'
 export const signature = (): Signature => ({
   operator_id: getCurrentOperatorId(),
   operator_name: getCurrentOperatorName(),
-  created_at: formatLocalDateTime(new Date()),
+  created_at: localNow(),
 })

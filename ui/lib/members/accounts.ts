@@ -1,5 +1,5 @@
 import { sameId, type Id } from '@/common/id'
-import { formatAmount } from '@/common/money'
+import { yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { insertInto, marksFor, moneySql, updateRows, type SqlRow } from '@/ui/lib/sql'
 import type { Level } from './levels'
@@ -90,7 +90,7 @@ export const buildMemberAssetCheckQuery = (id: Id, now: string) => ({
 
 /** What keeps an account from being closed. */
 export const remainingAssets = ({ balance, activeCoupons, pendingGifts }: MemberAssets) => [
-  ...((balance ?? 0) > 0 ? [`账户余额 ¥${formatAmount(balance)} 未清退`] : []),
+  ...((balance ?? 0) > 0 ? [`账户余额 ${yuanText(balance)} 未清退`] : []),
   ...(activeCoupons > 0 ? [`有效优惠券 ${activeCoupons} 张未使用`] : []),
   ...(pendingGifts > 0 ? [`未核销赠品 ${pendingGifts} 份`] : []),
 ]

@@ -1,5 +1,5 @@
 import type { Id } from '@/common/id'
-import { formatAmount, roundTo } from '@/common/money'
+import { roundTo, yuanText } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
 import { readRow } from '@/ui/lib/read'
@@ -97,7 +97,7 @@ export function balanceRefundStatements(
   const covered = { sql: `id = ? AND ${principalSql()} >= ?`, params: [memberId, amount] }
   const notCovered = '本金余额不足或会员状态已变化（可能有并发操作），请刷新后重试'
   const left = { sql: principalSql('- ?'), params: [amount] }
-  const voided = shownGift > 0 ? `；赠送金¥${formatAmount(shownGift)}已作废` : ''
+  const voided = shownGift > 0 ? `；赠送金${yuanText(shownGift)}已作废` : ''
   return [
     // First, while the gift money is still there to be noted.
     ledgerEntry(

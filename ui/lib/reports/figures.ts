@@ -1,11 +1,7 @@
-import { formatAmount } from '@/common/money'
-
 /** `part ÷ whole`, or 0 where there is no whole. */
 export const ratio = (part: number, whole: number): number => (whole > 0 ? part / whole : 0)
 
 export const percentOf = (part: number, whole: number): number => ratio(part * 100, whole)
-
-export const yuanText = (amount: number | null | undefined): string => `¥${formatAmount(amount)}`
 
 export const percentText = (percent: number): string => `${percent.toFixed(1)}%`
 

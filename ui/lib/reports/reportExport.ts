@@ -1,7 +1,7 @@
+import { yuanText } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import type { CellValue } from '@/ui/lib/spreadsheets/exportColumns'
 import { queryDishSales } from './dishSales'
-import { yuanText } from './figures'
 import {
   countedOrdersSql,
   countedRefundsSql,

@@ -1,8 +1,6 @@
-import { formatAmount } from '@/common/money'
+import { yuanText } from '@/common/money'
 import { html } from '@/ui/lib/html'
 import { expectedCash, netRevenue, shiftReserve, type Shift, type ShiftStats } from './shifts'
-
-const yuan = (amount: number) => `¥${formatAmount(amount)}`
 
 const table = (rows: [string, string][]) =>
   html`<table>
@@ -65,27 +63,30 @@ export const buildShiftReportHtml = (shift: Shift, stats: ShiftStats, printedAt:
         ])}
         ${table([
           ['订单数(毛额)', `${stats.orderCount} 单`],
-          ['营业毛额', yuan(stats.grossAmount)],
-          ['退款', `${yuan(stats.refundAmount)}（${stats.refundCount} 笔）`],
-          ['净营业额', yuan(netRevenue(stats))],
+          ['营业毛额', yuanText(stats.grossAmount)],
+          ['退款', `${yuanText(stats.refundAmount)}（${stats.refundCount} 笔）`],
+          ['净营业额', yuanText(netRevenue(stats))],
         ])}
         ${table([
-          ['现金收款', yuan(stats.payCash)],
-          ['微信', yuan(stats.payWechat)],
-          ['支付宝', yuan(stats.payAlipay)],
-          ['银行卡', yuan(stats.payCard)],
-          ['余额', yuan(stats.payBalance)],
-          ['组合支付', yuan(stats.payMixed)],
+          ['现金收款', yuanText(stats.payCash)],
+          ['微信', yuanText(stats.payWechat)],
+          ['支付宝', yuanText(stats.payAlipay)],
+          ['银行卡', yuanText(stats.payCard)],
+          ['余额', yuanText(stats.payBalance)],
+          ['组合支付', yuanText(stats.payMixed)],
         ])}
         ${table([
-          ['备用金', yuan(shiftReserve(shift))],
-          ['现金退款', `−${yuan(stats.refundCash)}`],
-          ['押金现金净额', yuan(stats.depositCashNet)],
-          ['充值现金', yuan(stats.rechargeCash)],
+          ['备用金', yuanText(shiftReserve(shift))],
+          ['现金退款', `−${yuanText(stats.refundCash)}`],
+          ['押金现金净额', yuanText(stats.depositCashNet)],
+          ['充值现金', yuanText(stats.rechargeCash)],
         ])}
-        <div class="expected">${table([['应有现金', yuan(expectedCash(shift, stats))]])}</div>
+        <div class="expected">${table([['应有现金', yuanText(expectedCash(shift, stats))]])}</div>
         ${table([
-          ['押金收取/退款', `${yuan(stats.depositCollected)} / ${yuan(stats.depositRefunded)}`],
+          [
+            '押金收取/退款',
+            `${yuanText(stats.depositCollected)} / ${yuanText(stats.depositRefunded)}`,
+          ],
           ['免单', `${stats.freeOrderCount} 单`],
         ])}
         <p>口径 v2：退款按发生时刻归班</p>

@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
-import { formatAmount, roundTo } from '@/common/money'
+import { formatAmount, roundTo, yuanText } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { brokenKey } from '@/ui/lib/plainReason'
 import { readRows } from '@/ui/lib/read'
@@ -293,8 +293,8 @@ export function closeShiftStatements(closing: ShiftClosing): GuardedStatement[] 
   const difference = roundTo(actualCash - expected)
   const signed = `${difference > 0 ? '+¥' : '¥'}${formatAmount(difference)}`
   const content =
-    `结束${shift.shift_type}，营业毛额 ¥${formatAmount(stats.grossAmount)}，` +
-    `订单 ${stats.orderCount} 单，应有现金 ¥${formatAmount(expected)}` +
+    `结束${shift.shift_type}，营业毛额 ${yuanText(stats.grossAmount)}，` +
+    `订单 ${stats.orderCount} 单，应有现金 ${yuanText(expected)}` +
     (difference ? `，差异 ${signed}` : '')
   return [
     {

@@ -1,5 +1,5 @@
 import { parseJson } from '@/common/json'
-import { formatAmount } from '@/common/money'
+import { formatAmount, yuanText } from '@/common/money'
 import { formatStoredTime } from '@/ui/lib/format'
 import type { CellValue, ExportColumn } from './exportColumns'
 
@@ -26,7 +26,7 @@ const flag =
 
 const amount = (value: CellValue) => formatAmount(value as number)
 
-const money: Format = (value) => `¥${amount(value)}`
+const money: Format = (value) => yuanText(value as number)
 
 const ifNonZero =
   (format: Format, fallback = '-'): Format =>

@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { watch, type Ref } from 'vue'
-import { formatAmount } from '@/common/money'
+import { yuanText } from '@/common/money'
 import type { CartPrice } from '@/ui/lib/cart/pricing'
 
 /** Tells the cashier of each promotion as the cart reaches it. */
@@ -9,7 +9,7 @@ export function announcePromotions(price: Readonly<Ref<CartPrice>>) {
     watch(notice, (text) => text && ElMessage.success(text))
   const announceFirst = (amount: () => number, label: string) =>
     watch(amount, (now, before) => {
-      if (now > 0 && !before) ElMessage.success(`${label}：-¥${formatAmount(now)}`)
+      if (now > 0 && !before) ElMessage.success(`${label}：-${yuanText(now)}`)
     })
 
   announce(() => {

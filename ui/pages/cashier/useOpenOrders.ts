@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
 import { messageOf } from '@/common/error'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -57,7 +57,7 @@ export function useOpenOrders(
       cart,
       rules: rules.value,
       orderNo,
-      now: formatLocalDateTime(new Date()),
+      now: localNow(),
       operatorId: getCurrentOperatorId(),
     })
     try {

@@ -3,7 +3,7 @@ import { computed, reactive, ref, shallowRef, type Ref } from 'vue'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { fail } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
 import { getActivePrinter } from '@/ui/core/printing/printing'
@@ -21,8 +21,6 @@ import {
   type Shift,
   type ShiftFigures,
 } from '@/ui/lib/shifts/shifts'
-
-const now = () => formatLocalDateTime(new Date())
 
 const operator = () => ({
   operatorId: getCurrentOperatorId(),
@@ -57,7 +55,7 @@ export function useShift(onChanged: () => void) {
 
   /** Null after a failure, which is told: no cash is counted against half of the figures. */
   const readFigures = (open: Shift, failure: string) =>
-    readShiftFigures(dbQuery, open.created_at, now()).catch((error) => {
+    readShiftFigures(dbQuery, open.created_at, localNow()).catch((error) => {
       fail(failure, messageOf(error))
       return null
     })
@@ -111,7 +109,7 @@ export function useShift(onChanged: () => void) {
       }
       const { shiftType, reserve } = opening
       const reply = await dbTransaction(
-        openShiftStatements({ shiftType, reserve, now: now(), ...operator() }),
+        openShiftStatements({ shiftType, reserve, now: localNow(), ...operator() }),
       )
       if (!reply.success) return void ElMessage.error(describeOpeningFailure(reply.error))
       ElMessage.success('班次已开始')
@@ -158,7 +156,7 @@ export function useShift(onChanged: () => void) {
   const printShiftReport = () =>
     exclusively(printing, async () => {
       if (!shift.value || !figures.value) return
-      const html = buildShiftReportHtml(shift.value, figures.value.stats, now())
+      const html = buildShiftReportHtml(shift.value, figures.value.stats, localNow())
       const printer = await getActivePrinter('cashier')
       try {
         if (printer?.device_name) {

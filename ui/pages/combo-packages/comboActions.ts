@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { removeUnusedImages } from '@/ui/core/images'
@@ -41,7 +41,7 @@ export async function saveCombo(combo: ComboRow | null, fields: ComboFields): Pr
     write: async () =>
       (await isComboNameTaken(dbQuery, name, id))
         ? refuse(`已存在同名套餐「${name}」，请修改名称`)
-        : comboStatements(id, fields, formatLocalDateTime(new Date())),
+        : comboStatements(id, fields, localNow()),
     failure: '保存失败: ',
     success: combo ? '更新成功' : '创建成功',
     log: comboLog(action, `${action}「${name}」（价格 ¥${price}，${dishes.length} 道菜品）`),

@@ -1,5 +1,5 @@
 import type { GuardedStatement } from '@/common/sql'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -32,7 +32,6 @@ export async function changeDishes({ sql, params }: GuardedStatement, failure: s
   return fail(failure, reply.success ? '记录不存在或已删除' : reply.error)
 }
 
-const now = () => formatLocalDateTime(new Date())
 const saleWord = (status: number) => (status ? '上架' : '沽清')
 
 export function toggleDishSaleStatus({ id, name, status: before }: DishRow) {
@@ -41,7 +40,7 @@ export function toggleDishSaleStatus({ id, name, status: before }: DishRow) {
   return act({
     right: 'dish_edit',
     question: { text: `确认${word}该菜品？` },
-    write: () => updateById('dishes', id, { status, updated_at: now() }),
+    write: () => updateById('dishes', id, { status, updated_at: localNow() }),
     failure: `${word}失败：`,
     success: `${word}成功`,
     log: dishLog(word, `${word}菜品「${name}」`),
@@ -54,7 +53,7 @@ export async function batchSetSaleStatus(dishes: DishRow[], status: 0 | 1): Prom
   if (!(await checkPermission('dish_edit'))) return false
   if (!(await confirmAction(`确认将 ${dishes.length} 个菜品${word}？`, { title }))) return false
   const where = { sql: `id IN (${marksFor(dishes)})`, params: dishes.map(({ id }) => id) }
-  const update = updateRows('dishes', { status, updated_at: now() }, where)
+  const update = updateRows('dishes', { status, updated_at: localNow() }, where)
   const count = await changeDishes(update, '操作失败：')
   return (
     count !== false &&
@@ -75,7 +74,7 @@ export function batchAdjustPrice(dishes: DishRow[], change: PriceChange, value: 
   return act({
     right: 'dish_edit',
     write: changes.map(({ id, to }) =>
-      mustChangeRow(updateById('dishes', id, { price: to, updated_at: now() })),
+      mustChangeRow(updateById('dishes', id, { price: to, updated_at: localNow() })),
     ),
     failure: '批量调价失败：',
     success: `成功调整 ${count} 个菜品价格`,

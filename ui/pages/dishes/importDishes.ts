@@ -1,5 +1,5 @@
 import { messageOf } from '@/common/error'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { addLog } from '@/ui/core/staff/operationLog'
@@ -19,7 +19,7 @@ const logCounts = (imported: number, failed: number) =>
 
 export async function runDishImport(dishes: ImportedDish[]): Promise<boolean> {
   if (!dishes.length) return refuse('没有可导入的数据')
-  const plan = await planImport(dbQuery, dishes, formatLocalDateTime(new Date())).catch((error) =>
+  const plan = await planImport(dbQuery, dishes, localNow()).catch((error) =>
     fail('导入失败：', messageOf(error)),
   )
   if (!plan) return false

@@ -1,5 +1,5 @@
 import type { Id } from '@/common/id'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -68,9 +68,7 @@ export async function saveDish(fields: DishFields, edited: Edited | null): Promi
     right: edited ? 'dish_edit' : 'dish_create',
     write: async () =>
       (await mayBeSaved(fields, edited)) &&
-      (edited
-        ? updateDish(edited.id, edited.opened, fields, formatLocalDateTime(new Date()))
-        : createDish(fields)),
+      (edited ? updateDish(edited.id, edited.opened, fields, localNow()) : createDish(fields)),
     failure: `${verb}失败：`,
     success: `${verb}成功`,
     log: logOf(fields, edited?.opened),

@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { sameId } from '@/common/id'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -36,8 +36,6 @@ export const isSelf = (employee: Employee) => sameId(employee.id, getCurrentUser
 export const isOwner = () => getCurrentUserRole() === OWNER
 export const canManage = () => hasPermission('manage_employees')
 
-const now = () => formatLocalDateTime(new Date())
-
 /** Only an owner may touch an owner's account. */
 const isOutOfReach = (employee: Employee) => employee.role === OWNER && !isOwner()
 
@@ -72,7 +70,7 @@ async function lastActiveBossGuard(employee: Employee, verb: string): Promise<st
 }
 
 const change = (employee: Employee, row: SqlRow, changedElsewhere: string) => ({
-  ...changeEmployee(employee, row, now()),
+  ...changeEmployee(employee, row, localNow()),
   errorMessage: changedElsewhere,
 })
 
@@ -85,7 +83,7 @@ export async function createEmployee(fields: EmployeeFields): Promise<boolean> {
 
   const row = { username, name, role, status, permissions: permissionsOf(role) }
   return act({
-    write: addEmployee({ ...row, password: await hashPassword(password) }, now()),
+    write: addEmployee({ ...row, password: await hashPassword(password) }, localNow()),
     failure: '员工添加失败：',
     ifTaken: '用户名已存在',
     success: '员工添加成功',

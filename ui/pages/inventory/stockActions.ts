@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -35,9 +35,7 @@ export const toggleStockManaged = ({ id, name }: InventoryRow, on: boolean) =>
 
 export const sellOutDish = ({ id, name }: InventoryRow) =>
   act({
-    write: () =>
-      mayManage() &&
-      updateById('dishes', id, { status: 0, updated_at: formatLocalDateTime(new Date()) }),
+    write: () => mayManage() && updateById('dishes', id, { status: 0, updated_at: localNow() }),
     failure: '沽清失败：',
     success: '已沽清',
     log: stockLog('沽清', `将菜品"${name}"沽清`),

@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
 import { messageOf } from '@/common/error'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -48,7 +48,7 @@ export function useStockCheck() {
       count !== null &&
       mayManage() &&
       (await act({
-        write: saveCount(line, count, formatLocalDateTime(new Date())),
+        write: saveCount(line, count, localNow()),
         failure: '保存盘点数量失败：',
       }))
     if (saved) Object.assign(line, { actual_stock: count, stored_remark: remark })

@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
@@ -37,7 +37,7 @@ export const mayChange = async (rule: Rule): Promise<boolean> =>
 export function storeRule(kind: RuleKind, id: Id | undefined, row: SqlRow): Promise<boolean> {
   const verb = id !== undefined ? '更新' : isActivityKind(kind) ? '创建' : '添加'
   return act({
-    write: saveRule(kind, id, row, formatLocalDateTime(new Date())),
+    write: saveRule(kind, id, row, localNow()),
     failure: `${verb}失败：`,
     success: `${verb}成功`,
   })

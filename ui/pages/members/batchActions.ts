@@ -1,3 +1,4 @@
+import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbRun, dbTransaction } from '@/ui/core/database'
 import { exportMembers } from '@/ui/core/spreadsheets'
@@ -7,14 +8,14 @@ import { changeLevel } from '@/ui/lib/members/accounts'
 import { batchStatements, batchTemplate, type BatchCoupon } from '@/ui/lib/members/couponGrants'
 import type { Level } from '@/ui/lib/members/levels'
 import type { Member } from '@/ui/lib/members/memberList'
-import { logged, now } from './memberActions'
+import { logged } from './memberActions'
 
 const idsOf = (members: Member[]) => members.map(({ id }) => id)
 
 export async function batchChangeLevel(members: Member[], level?: Level): Promise<boolean> {
   if (!hasPermission('change_level')) return fail('', '您没有批量修改等级的权限，请联系店长或老板')
   if (!level) return refuse('请选择目标等级')
-  const { sql, params } = changeLevel(idsOf(members), level.id, now())
+  const { sql, params } = changeLevel(idsOf(members), level.id, localNow())
   const reply = await dbRun(sql, params)
   if (!reply.success) return fail('操作失败：', reply.error)
   const { changes } = reply.data
@@ -31,12 +32,12 @@ export async function batchIssueCoupons(members: Member[], coupon: BatchCoupon):
   if (coupon.discount_value == null) return refuse('请输入优惠内容')
   if (!coupon.expire_date) return refuse('请选择有效期')
 
-  const { sql, params } = batchTemplate(coupon, now())
+  const { sql, params } = batchTemplate(coupon, localNow())
   const template = await dbRun(sql, params)
   if (!template.success) return fail('创建优惠券模板失败：', template.error)
   const id = template.data.lastInsertRowid
 
-  const reply = await dbTransaction(batchStatements(coupon, id, idsOf(members), now()))
+  const reply = await dbTransaction(batchStatements(coupon, id, idsOf(members), localNow()))
   if (!reply.success) {
     // Had only the answer been lost, the coupons go with it, and a second try gives none twice.
     await dbRun('DELETE FROM coupons WHERE id = ?', [id])

@@ -1,7 +1,7 @@
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
-import { formatAmount } from '@/common/money'
-import { formatLocalDateTime } from '@/common/time'
+import { yuanText } from '@/common/money'
+import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction, showNotice } from '@/ui/core/dialogs'
@@ -21,13 +21,11 @@ import type { Level } from '@/ui/lib/members/levels'
 import { handOverGift, type MemberGift } from '@/ui/lib/members/memberGifts'
 import { readAllMembers, type Member, type MemberFilter } from '@/ui/lib/members/memberList'
 
-export const now = () => formatLocalDateTime(new Date())
-
 export const logged = (action: string, content: string) => ({ module: '会员管理', action, content })
 
 export const createMember = (fields: MemberFields, quick: boolean) =>
   act({
-    write: registerMember(fields, now()),
+    write: registerMember(fields, localNow()),
     failure: '操作失败：',
     ifTaken: '该手机号已被其他会员使用',
     success: '注册成功',
@@ -36,7 +34,7 @@ export const createMember = (fields: MemberFields, quick: boolean) =>
 
 export const updateMember = (member: Member, fields: MemberFields) =>
   act({
-    write: editMember(member, fields, now()),
+    write: editMember(member, fields, localNow()),
     failure: '操作失败：',
     success: '更新成功',
     log: logged('编辑会员', `编辑会员：${fields.name}（${member.phone}）`),
@@ -53,7 +51,7 @@ export async function changeMemberLevel(
   if (!nameOf(levelId)) return fail('', '未找到选择的等级')
   const change = `从 ${nameOf(member.level_id) ?? '未知'} 修改为 ${nameOf(levelId)}`
   return act({
-    write: changeLevel([member.id], levelId, now()),
+    write: changeLevel([member.id], levelId, localNow()),
     failure: '修改失败：',
     success: '会员等级修改成功',
     log: logged(
@@ -67,7 +65,7 @@ const bullets = (lines: string[]) => lines.map((line) => `· ${line}`).join('\n'
 
 export async function deactivateMember(member: Member, reload: () => unknown): Promise<boolean> {
   const { id, name, phone, points, balance } = member
-  const { sql, params } = buildMemberAssetCheckQuery(id, now())
+  const { sql, params } = buildMemberAssetCheckQuery(id, localNow())
   const { data: assets } = await dbGet<MemberAssets>(sql, params)
   if (!assets) return fail('', '校验会员资产失败，请重试')
 
@@ -99,7 +97,7 @@ export async function deactivateMember(member: Member, reload: () => unknown): P
     success: '会员已注销',
     log: logged(
       '注销会员',
-      `注销会员 ${name ?? ''}（${phone}，余额 ¥${formatAmount(balance)}），历史数据保留`,
+      `注销会员 ${name ?? ''}（${phone}，余额 ${yuanText(balance)}），历史数据保留`,
     ),
     reload,
   })
@@ -114,7 +112,7 @@ export async function markGiftUsed(gift: MemberGift, reload: () => unknown): Pro
   const hint = afterUse[gift.gift_type]
   const question = hint ? `确认使用赠品"${gift.gift_name}"吗？\n${hint}` : '确认使用该赠品吗？'
   if (!(await confirmAction(question, { title: '确认使用', confirm: '确认' }))) return false
-  const { sql, params } = handOverGift(gift.id, now())
+  const { sql, params } = handOverGift(gift.id, localNow())
   const reply = await dbRun(sql, params)
   if (!reply.success) return fail('使用失败：', reply.error)
   await reload()

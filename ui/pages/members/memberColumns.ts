@@ -1,7 +1,7 @@
+import { yuanText } from '@/common/money'
 import { formatDate } from '@/ui/lib/format'
 import type { MemberRow } from '@/ui/lib/members/memberList'
 import { activityTone } from '@/ui/lib/members/standing'
-import { yuanText } from '@/ui/lib/reports/figures'
 
 /** One thing that the list tells of a member. */
 interface Fact {

@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { formatAmount } from '@/common/money'
+import { formatAmount, yuanText } from '@/common/money'
 import { act, fail } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { canRefundBalance } from '@/ui/core/staff/permissions'
@@ -69,7 +69,7 @@ export async function submitBalanceRefund(
   const name = member.name ?? ''
   const { gift } = moneyOf(member)
   const amount = formatAmount(refund.amount)
-  const voiding = gift > 0 ? `，同时剩余赠送金 ¥${formatAmount(gift)} 将全部作废` : ''
+  const voiding = gift > 0 ? `，同时剩余赠送金 ${yuanText(gift)} 将全部作废` : ''
   return act({
     question: {
       text: `确定要为会员"${name}"退款 ¥${amount} 吗${voiding}？此操作不可撤销！`,

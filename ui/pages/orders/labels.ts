@@ -1,7 +1,6 @@
-import { toYuan } from '@/common/money'
+import { toYuan, yuanText } from '@/common/money'
 import { formatPayMethod } from '@/ui/lib/payMethods'
 import type { AppliedDeposit } from '@/ui/lib/refunds/orderRefund'
-import { yuanText } from '@/ui/lib/reports/figures'
 
 export const fenText = (fen: number): string => yuanText(toYuan(fen))
 

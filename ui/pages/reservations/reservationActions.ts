@@ -1,7 +1,7 @@
-import { formatLocalDateTime } from '@/common/time'
+import { yuanText } from '@/common/money'
+import { localNow } from '@/common/time'
 import { getCurrentUserId } from '@/ui/core/staff/user'
 import { changeTables } from '@/ui/core/tableChanges'
-import { yuanText } from '@/ui/lib/reports/figures'
 import {
   buildDepositCollectionStatements,
   buildDepositRefundStatements,
@@ -17,7 +17,6 @@ import {
 export const guestOf = ({ customer_name, phone }: Reservation) => customer_name || phone
 
 const named = (reservation: Reservation) => `预订 #${reservation.id}（${guestOf(reservation)}）`
-const now = () => formatLocalDateTime(new Date())
 const right = 'manage_reservation'
 
 export const confirmReservation = (reservation: Reservation) =>
@@ -32,7 +31,7 @@ export const confirmReservation = (reservation: Reservation) =>
 export const collectDeposit = (reservation: Reservation, method: string) =>
   changeTables({
     right,
-    write: buildDepositCollectionStatements(reservation, method, getCurrentUserId(), now()),
+    write: buildDepositCollectionStatements(reservation, method, getCurrentUserId(), localNow()),
     failure: '收押金失败: ',
     success: '押金已收取',
     log: {
@@ -53,7 +52,7 @@ export function refundDeposit(reservation: Reservation) {
       title: '退还押金',
       confirm: '确认退还',
     },
-    write: () => buildDepositRefundStatements(reservation, getCurrentUserId(), now()),
+    write: () => buildDepositRefundStatements(reservation, getCurrentUserId(), localNow()),
     failure: '退押金失败: ',
     success: '押金已退还',
     log: {
@@ -70,7 +69,7 @@ export function cancelReservation(reservation: Reservation) {
   return changeTables({
     right,
     question: { text: `确定要取消${named(reservation)}吗？${isPaid ? refund : ''}` },
-    write: () => cancelReservationStatements(reservation, getCurrentUserId(), now()),
+    write: () => cancelReservationStatements(reservation, getCurrentUserId(), localNow()),
     failure: '取消失败: ',
     success: isPaid ? '预订已取消，押金已登记退回' : '预订已取消',
   })

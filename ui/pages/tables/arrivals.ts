@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
-import { formatLocalDateTime } from '@/common/time'
+import { yuanText } from '@/common/money'
+import { localNow } from '@/common/time'
 import { fail, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -10,7 +11,6 @@ import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables, changeTables } from '@/ui/core/tableChanges'
 import { formatDate } from '@/ui/lib/format'
-import { yuanText } from '@/ui/lib/reports/figures'
 import {
   arrivalStatements,
   expireReservation,
@@ -21,8 +21,6 @@ import {
   type Reservation,
 } from '@/ui/lib/tables/reservations'
 import { TableStatus, type Table } from '@/ui/lib/tables/table'
-
-const now = () => formatLocalDateTime(new Date())
 
 function describeReservation(reservation: Reservation): string {
   const { customer_name, phone, people_count, deposit, deposit_paid, remark } = reservation
@@ -47,7 +45,7 @@ async function checkInReservation(reservation: Reservation, table: Table): Promi
     return succeed('已到店开台')
   }
   return changeTables({
-    write: arrivalStatements(reservation, generateOrderNo(), now()),
+    write: arrivalStatements(reservation, generateOrderNo(), localNow()),
     failure: '到店开台失败：',
     success: '已到店开台并创建挂单，可从收银台取单继续操作',
     log: {
@@ -62,7 +60,7 @@ async function checkInReservation(reservation: Reservation, table: Table): Promi
 export async function checkInFromMap(table: Table): Promise<void> {
   try {
     const hours = await getReservationGraceHours(dbQuery)
-    const reservation = await findNextReservation(dbQuery, table.id, now(), hours)
+    const reservation = await findNextReservation(dbQuery, table.id, localNow(), hours)
     if (!reservation) {
       return void ElMessage.info(
         table.status === TableStatus.FREE
@@ -87,8 +85,10 @@ export async function expireOverdueReservations(): Promise<number> {
   let expired = 0
   try {
     const hours = await getReservationGraceHours(dbQuery)
-    for (const reservation of await findOverdueReservations(dbQuery, now(), hours)) {
-      const reply = await dbTransaction(expireReservation(reservation, getCurrentUserId(), now()))
+    for (const reservation of await findOverdueReservations(dbQuery, localNow(), hours)) {
+      const reply = await dbTransaction(
+        expireReservation(reservation, getCurrentUserId(), localNow()),
+      )
       if (reply.success) expired++
     }
     const content = `巡检过期 ${expired} 条预订（宽限 ${hours} 小时）`

@@ -1,8 +1,8 @@
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
-import { toYuan } from '@/common/money'
+import { toYuan, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -14,7 +14,6 @@ import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
-import { yuanText } from '@/ui/lib/reports/figures'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
 import { buildReturnStatements, type DishReturn } from '@/ui/lib/tables/returnDish'
@@ -55,7 +54,7 @@ async function changeOrders(
     if (await attempt.sent?.isWritten()) {
       refuse(`上一次${action}已经成功，本次没有再提交，请核对订单`)
     } else {
-      const plan = await makePlan(formatLocalDateTime(new Date()))
+      const plan = await makePlan(localNow())
       if (!plan) return false
       const { statement, isWritten } = await prepareReceipt(logged(action, plan.log))
       attempt.sent = { ...plan, isWritten }

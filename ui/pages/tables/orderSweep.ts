@@ -1,4 +1,4 @@
-import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
+import { getTodayLocalDate, localNow } from '@/common/time'
 import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
@@ -13,7 +13,7 @@ const lastSweepKey = 'order_cleanup_last_sweep_date'
 async function sweepOrder(order: StaleOrder, operator: string) {
   if (order.is_paid) return 'skippedPaid'
   const orderNo = order.order_no
-  const reply = await dbTransaction(clearStaleOrder(order, formatLocalDateTime(new Date())))
+  const reply = await dbTransaction(clearStaleOrder(order, localNow()))
   if (!reply.success) {
     log.warn(`[超期清理] 订单 ${orderNo} 处理失败:`, reply.error)
     return 'failed'

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import { act } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { loadImageDataURL, removeUnusedImages, selectLayoutBackground } from '@/ui/core/images'
@@ -12,7 +12,7 @@ const storePath = (path: string) => ({
   sql: `INSERT INTO settings (key, value, type, description, updated_at)
         VALUES (?, ?, 'string', '桌台布局背景图路径', ?)
         ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-  params: [key, path, formatLocalDateTime(new Date())],
+  params: [key, path, localNow()],
 })
 
 /** The picture of the room, one for the map and the editor. Each has its own `word` for it. */
