@@ -27,3 +27,9 @@ export function readRecord(stored: unknown): Record<string, unknown> {
   const value = typeof stored === 'string' ? parseJson(stored) : stored
   return isRecord(value) ? value : {}
 }
+
+/** The same for a list. */
+export function readList(stored: unknown): unknown[] {
+  const value = typeof stored === 'string' ? parseJson(stored) : stored
+  return Array.isArray(value) ? value : []
+}

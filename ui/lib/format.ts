@@ -34,8 +34,14 @@ export const formatStoredTime = (time: unknown): string =>
 export const formatUtcTime = (stored: string | null): string =>
   formatDate(stored && `${stored.replace(' ', 'T')}Z`)
 
+/** A coefficient in tenths, without its "折": 0.85 is 8.5. */
+export const inTenths = (coefficient: number): number => Math.round(coefficient * 100) / 10
+
 /** A rate given as a fraction, in the usual tenths: 0.85 is "8.5折". */
 export function formatDiscount(rate: number | null | undefined): string {
   if (rate == null || rate >= 1) return '无'
   return `${(rate * 10).toFixed(1).replace(/\.0$/, '')}折`
 }
+
+/** The theme's colours, as tags and the `text-*` classes name them. */
+export type Tone = 'primary' | 'success' | 'warning' | 'danger' | 'info'

@@ -1,11 +1,22 @@
-export const payMethodLabels: Record<string, string> = {
+/** The ways in which a guest can pay, as buttons and lists name them. */
+export const shortPayMethodLabels = {
   cash: '现金',
-  wechat: '微信支付',
+  wechat: '微信',
   alipay: '支付宝',
   card: '银行卡',
   balance: '会员余额',
+}
+
+export const orderPayMethodLabels: Record<string, string> = {
+  ...shortPayMethodLabels,
   mixed: '组合支付',
   free: '免单',
+}
+
+/** As receipts and reports name them. */
+export const payMethodLabels: Record<string, string> = {
+  ...orderPayMethodLabels,
+  wechat: '微信支付',
 }
 
 export const payMethodLabel = (method: string | null | undefined): string =>

@@ -49,12 +49,13 @@ export const newestIdOf = (table: string): SqlExpression => ({
 /** The marks of an `IN (…)` list. */
 export const marksFor = (values: unknown[]): string => values.map(() => '?').join(', ')
 
+export const noSuchRow = '记录不存在或已删除'
+
 /** A write that finds no row is a failure, in its own words if it has them. */
-export const mustChangeRow = (statement: GuardedStatement): GuardedStatement => ({
-  minChanges: 1,
-  errorMessage: '记录不存在或已删除',
-  ...statement,
-})
+export const mustChangeRow = (
+  statement: GuardedStatement,
+  errorMessage = statement.errorMessage ?? noSuchRow,
+): GuardedStatement => ({ minChanges: 1, ...statement, errorMessage })
 
 const rounded =
   (places: number) =>
@@ -84,8 +85,14 @@ export const presentMemberId = (id: Id | null | undefined): SqlExpression => ({
 /** The condition on `orders` for those that are neither paid nor cancelled. */
 export const isOpenSql = `status IN ('pending', 'confirmed')`
 
+/** Those that were paid and not wholly refunded. */
+export const isSoldSql = `status IN ('completed', 'partial_refunded')`
+
 /** The condition on `order_items` for lines that were not returned. */
 export const isLiveLineSql = 'COALESCE(status, 0) <> 2'
+
+/** The same, also without those that carry only the mark of a return. */
+export const isUnreturnedSql = `${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1`
 
 /** Makes a typed text a pattern in which `%` and `_` stand for themselves (with ESCAPE '\'). */
 export const likePattern = (text: string): string => `%${text.replace(/[\\%_]/g, '\\$&')}%`

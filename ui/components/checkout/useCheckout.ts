@@ -17,28 +17,25 @@ import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
 import { findOrderChange } from '@/ui/lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/checkout/sale'
 import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
-import type { CouponTemplate } from '@/ui/lib/members/coupons'
+import { readCouponTemplate } from '@/ui/lib/members/coupons'
 import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/memberLevel'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
+import { shortPayMethodLabels } from '@/ui/lib/payMethods'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
 import { readRow, readRows } from '@/ui/lib/read'
+import { marksFor } from '@/ui/lib/sql'
+import type { Deposit } from '@/ui/lib/tables/deposits'
 import { loadCheckoutSettings, type CheckoutSettings } from './checkoutSettings'
 import type { CheckoutRequest } from './request'
 
-export type PayMethod = 'cash' | 'wechat' | 'alipay' | 'card' | 'balance'
+export type PayMethod = keyof typeof shortPayMethodLabels
 
 export interface PaidOnline {
   channel: PaymentChannel
   amount: number
   /** Null when the cashier vouched for the payment and the gateway knows none. */
   payment: OnlinePayment | null
-}
-
-interface Deposit {
-  id: Id
-  deposit: number
-  deposit_pay_method: string | null
 }
 
 /** Nobody hands over this much: it is a pay code, typed by a scanner too slow to be known as one. */
@@ -93,7 +90,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   async function loadDepositInfo() {
     if (!request.resumedOrderNo) return
     const reply = await dbGet<Deposit>(
-      `SELECT r.id, r.deposit, r.deposit_pay_method FROM orders o
+      `SELECT r.id, r.deposit, r.deposit_paid, r.deposit_pay_method FROM orders o
        JOIN table_reservations r ON r.id = o.reservation_id
        WHERE o.order_no = ? AND r.deposit > 0 AND r.deposit_paid = 1`,
       [request.resumedOrderNo],
@@ -180,7 +177,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const ids = [...new Set(request.cartItems.map(({ id }) => id))]
     const rows = await readRows<{ id: Id }>(
       dbQuery,
-      `SELECT id FROM dishes WHERE stock_enabled = 1 AND id IN (${ids.map(() => '?').join(', ')})`,
+      `SELECT id FROM dishes WHERE stock_enabled = 1 AND id IN (${marksFor(ids)})`,
       ids,
     )
     const managed = new Set(rows.map(({ id }) => String(id)))
@@ -193,7 +190,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const couponId = giftValue(activity).coupon_id
     const template =
       activity.gift_type === 'coupon' && couponId
-        ? await readRow<CouponTemplate>(dbQuery, 'SELECT * FROM coupons WHERE id = ?', [couponId])
+        ? await readCouponTemplate(dbQuery, couponId)
         : null
     return planFullGift(activity, !!member && !member.missing, template ?? null)
   }

@@ -11,6 +11,7 @@ import {
   noticeHtml,
   type KitchenNotice,
 } from '@/ui/lib/printing/kitchenTicket'
+import { marksFor } from '@/ui/lib/sql'
 import {
   buildPrintOrderData,
   defaultPrinter,
@@ -38,7 +39,7 @@ export async function getKitchenPrinter(): Promise<Printer | null> {
 
 export async function markKitchenPrinted(orderNo: string, lineIds: Id[] = []) {
   const [where, ids] = lineIds.length
-    ? [`id IN (${lineIds.map(() => '?').join(', ')})`, lineIds]
+    ? [`id IN (${marksFor(lineIds)})`, lineIds]
     : ['COALESCE(kitchen_printed, 0) = 0', []]
   const reply = await dbRun(
     `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ? WHERE order_no = ? AND ${where}`,

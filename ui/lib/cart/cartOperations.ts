@@ -1,7 +1,8 @@
 import { sameId, type Id } from '@/common/id'
-import { parseJson } from '@/common/json'
+import { readRecord } from '@/common/json'
 import { roundQuantity, roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
+import { inTenths } from '@/ui/lib/format'
 import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
 import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
 import type { CartMember } from '@/ui/lib/members/members'
@@ -157,7 +158,7 @@ export function clearMember(cart: CartState) {
 export function memberRate(member: CartMember | null): number {
   if (member?.isBirthdayMonth) return birthdayRate
   const discount = Number(member?.discount)
-  return discount > 0 && discount < 1 ? Math.round(discount * 100) / 10 : 10
+  return discount > 0 && discount < 1 ? inTenths(discount) : 10
 }
 
 function takeMemberRate(cart: CartState) {
@@ -225,11 +226,11 @@ export async function applyFullGift(
     return `满赠活动：${activity.name}，赠${getFullGiftDescription(activity)}`
   }
 
-  const gift = parseJson(activity.gift_value ?? '') as { dish_id?: Id } | null | undefined
+  const gift: { dish_id?: Id } = readRecord(activity.gift_value)
   const dish = await readRow<Dish>(
     query,
     'SELECT id, name, price, image, category_id FROM dishes WHERE id = ?',
-    [gift?.dish_id ?? null],
+    [gift.dish_id ?? null],
   )
   if (!dish || !isStillMatched()) return null
   const times = Math.floor(roundTo(eligibleAmount / (Number(activity.condition_amount) || 1), 6))

@@ -11,6 +11,7 @@ import {
 import {
   insertInto,
   isOpenSql,
+  mustChangeRow,
   presentMemberId,
   updateRows,
   type SqlExpression,
@@ -115,11 +116,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
   }
   return [
     releaseTableOfOrder(orderNo, cart.currentTable?.id),
-    {
-      ...updateRows('orders', columns, asTaken(cart)),
-      minChanges: 1,
-      errorMessage: changedMessage,
-    },
+    mustChangeRow(updateRows('orders', columns, asTaken(cart)), changedMessage),
     ...linesAndFees,
   ]
 }

@@ -23,9 +23,9 @@ import {
   type SecondHalfActivity,
   type TimeDiscount,
 } from '@/ui/lib/marketing/promotions'
-import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
-import type { CartTable } from '@/ui/lib/tables/table'
+import { isRoom, type CartTable } from '@/ui/lib/tables/table'
 import { guestsOf, type CartState } from './cart'
 
 export interface PricingRules extends Promotions {
@@ -136,7 +136,7 @@ function memberDayAmount(activity: MemberDayActivity, lines: PricedLine[]): numb
 }
 
 function roomFee(table: CartTable | null, base: number): number {
-  if (table?.type !== '包间' || table.service_fee_enabled !== 1) return 0
+  if (!table || !isRoom(table) || table.service_fee_enabled !== 1) return 0
   const fee = Number(table.service_fee ?? 0)
   return table.service_fee_type === 'percentage' ? (Math.max(0, base) * fee) / 100 : fee
 }
@@ -198,7 +198,7 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
   const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
-  const hasComboInCart = lines.some((line) => line.combo_id != null)
+  const hasComboInCart = hasCombo(lines)
   const openLines = lines.filter(isOpenToPromotions)
   const eligibleAmount = sumAmounts(openLines)
   const orderDiscountAmount =

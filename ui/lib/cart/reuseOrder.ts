@@ -4,7 +4,7 @@ import { roundQuantity, roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { readRow, readRows } from '@/ui/lib/read'
-import { isLiveLineSql, marksFor } from '@/ui/lib/sql'
+import { isSoldSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import type { CartState } from './cart'
 import { dishLine, findLineToJoin } from './cartOperations'
 
@@ -38,7 +38,7 @@ export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<S
     query,
     `SELECT order_no
      FROM (SELECT id, order_no, created_at FROM orders
-           WHERE employee_id = ? AND +status IN ('completed', 'partial_refunded')
+           WHERE employee_id = ? AND +${isSoldSql}
            ORDER BY id DESC LIMIT 1000)
      ORDER BY created_at DESC, id DESC LIMIT 1`,
     [employeeId],
@@ -50,7 +50,7 @@ export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<S
     query,
     `SELECT dish_id, dish_name, quantity, spec_name, spec_selections, combo_id, remark
      FROM order_items
-     WHERE order_no = ? AND ${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1
+     WHERE order_no = ? AND ${isUnreturnedSql}
      ORDER BY id`,
     [orderNo],
   )

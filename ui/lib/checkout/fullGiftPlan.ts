@@ -1,4 +1,4 @@
-import { parseJson } from '@/common/json'
+import { readRecord } from '@/common/json'
 import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
 import { expiryAfter, type CouponTemplate } from '@/ui/lib/members/coupons'
 import type { FullGift } from './sale'
@@ -16,8 +16,7 @@ interface GiftValue {
   gift_name?: string
 }
 
-export const giftValue = (activity: FullGiftActivity): GiftValue =>
-  (parseJson(activity.gift_value || '{}') as GiftValue | null | undefined) ?? {}
+export const giftValue = (activity: FullGiftActivity): GiftValue => readRecord(activity.gift_value)
 
 /** What a full-gift activity gives with this sale, and what the cashier is told of it. */
 export function planFullGift(

@@ -1,14 +1,14 @@
 import type { GuardedStatement } from '@/common/sql'
 import { issueCoupons } from '@/ui/lib/members/coupons'
-import { insertInto, orderIdOf, updateRows } from '@/ui/lib/sql'
+import { insertInto, mustChangeRow, orderIdOf, updateRows } from '@/ui/lib/sql'
 import { bookMemberMovement } from './member'
 import { presentMember, type FullGift, type Sale, type SaleMember } from './sale'
 
 export function couponStatements(sale: Sale): GuardedStatement[] {
   if (!sale.selectedCoupon || !sale.member) return []
   return [
-    {
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'member_coupons',
         { status: 1, used_at: sale.now, order_id: orderIdOf(sale.orderNo) },
         {
@@ -17,9 +17,8 @@ export function couponStatements(sale: Sale): GuardedStatement[] {
           params: [sale.selectedCoupon.id, sale.member.id, sale.now],
         },
       ),
-      minChanges: 1,
-      errorMessage: '优惠券已被使用、已过期或不属于当前会员',
-    },
+      '优惠券已被使用、已过期或不属于当前会员',
+    ),
   ]
 }
 
@@ -34,17 +33,16 @@ const giveCoupons = (
 function creditPoints(sale: Sale, gift: FullGift, memberId: SaleMember['id']): GuardedStatement[] {
   const member = { sql: 'id = ?', params: [memberId] }
   return [
-    {
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'members',
         { points: { sql: 'COALESCE(points, 0) + ?', params: [gift.points ?? 0] } },
         member,
       ),
-      minChanges: 1,
-      errorMessage: '满赠积分入账失败（会员不存在）',
-    },
-    {
-      ...bookMemberMovement(
+      '满赠积分入账失败（会员不存在）',
+    ),
+    mustChangeRow(
+      bookMemberMovement(
         sale,
         {
           type: 'gift',
@@ -54,9 +52,8 @@ function creditPoints(sale: Sale, gift: FullGift, memberId: SaleMember['id']): G
         },
         member,
       ),
-      minChanges: 1,
-      errorMessage: '会员状态已变化（可能被删除），结账失败',
-    },
+      '会员状态已变化（可能被删除），结账失败',
+    ),
   ]
 }
 

@@ -1,9 +1,11 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
+import { levelColumns } from '@/ui/lib/members/accounts'
 import { principalSql } from '@/ui/lib/members/balance'
 import {
   insertInto,
   moneySql,
+  mustChangeRow,
   orderIdOf,
   updateRows,
   type SqlExpression,
@@ -38,10 +40,7 @@ const gains = (sale: Sale, { earnedPoints, newLevel }: SaleMember): SqlRow => ({
   points: { sql: 'COALESCE(points, 0) + ?', params: [earnedPoints] },
   total_consume: { sql: moneySql('total_consume', '+ ?'), params: [roundTo(sale.finalAmount)] },
   visit_count: { sql: 'COALESCE(visit_count, 0) + 1' },
-  ...(newLevel != null && {
-    level_id: newLevel,
-    level: { sql: '(SELECT name FROM member_levels WHERE id = ?)', params: [newLevel] },
-  }),
+  ...(newLevel != null && levelColumns(newLevel)),
 })
 
 /** The gift balance is spent first, as it stands when the transaction runs. */
@@ -49,11 +48,11 @@ function payFromBalance(sale: Sale, member: SaleMember): GuardedStatement[] {
   const due = roundTo(sale.amountDue)
   const giftPart = `MIN(${moneySql('balance_gift')}, ?)`
   const covered = { sql: `id = ? AND ${moneySql('balance')} >= ?`, params: [member.id, due] }
-  const guard = { minChanges: 1, errorMessage: '会员余额不足，扣款失败' }
+  const notCovered = '会员余额不足，扣款失败'
   const balance = { sql: moneySql('balance', '- ?'), params: [due] }
   return [
-    {
-      ...bookMemberMovement(
+    mustChangeRow(
+      bookMemberMovement(
         sale,
         {
           type: 'consume',
@@ -65,10 +64,10 @@ function payFromBalance(sale: Sale, member: SaleMember): GuardedStatement[] {
         },
         covered,
       ),
-      ...guard,
-    },
-    {
-      ...updateRows(
+      notCovered,
+    ),
+    mustChangeRow(
+      updateRows(
         'members',
         {
           balance,
@@ -78,22 +77,21 @@ function payFromBalance(sale: Sale, member: SaleMember): GuardedStatement[] {
         },
         covered,
       ),
-      ...guard,
-    },
+      notCovered,
+    ),
   ]
 }
 
 const payOtherwise = (sale: Sale, member: SaleMember): GuardedStatement[] => [
   updateRows('members', gains(sale, member), { sql: 'id = ?', params: [member.id] }),
-  {
-    ...bookMemberMovement(
+  mustChangeRow(
+    bookMemberMovement(
       sale,
       { type: 'consume', amount: -roundTo(sale.finalAmount), remark: consumeRemark(sale) },
       { sql: 'id = ?', params: [member.id] },
     ),
-    minChanges: 1,
-    errorMessage: '会员状态已变化（可能被删除），结账失败',
-  },
+    '会员状态已变化（可能被删除），结账失败',
+  ),
 ]
 
 export function memberStatements(sale: Sale): GuardedStatement[] {
@@ -113,10 +111,10 @@ export function pointsStatements(sale: Sale): GuardedStatement[] {
   if (!member || used <= 0 || amount <= 0) return []
 
   const covered = { sql: 'id = ? AND COALESCE(points, 0) >= ?', params: [member.id, used] }
-  const guard = { minChanges: 1, errorMessage: '会员积分不足，积分抵扣失败' }
+  const notCovered = '会员积分不足，积分抵扣失败'
   return [
-    {
-      ...bookMemberMovement(
+    mustChangeRow(
+      bookMemberMovement(
         sale,
         {
           type: 'points_deduct',
@@ -126,11 +124,11 @@ export function pointsStatements(sale: Sale): GuardedStatement[] {
         },
         covered,
       ),
-      ...guard,
-    },
-    {
-      ...updateRows('members', { points: { sql: 'points - ?', params: [used] } }, covered),
-      ...guard,
-    },
+      notCovered,
+    ),
+    mustChangeRow(
+      updateRows('members', { points: { sql: 'points - ?', params: [used] } }, covered),
+      notCovered,
+    ),
   ]
 }

@@ -2,7 +2,14 @@ import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
 import { readRow } from '@/ui/lib/read'
-import { insertInto, isOpenSql, presentMemberId, updateRows, type SqlRow } from '@/ui/lib/sql'
+import {
+  insertInto,
+  isOpenSql,
+  mustChangeRow,
+  presentMemberId,
+  updateRows,
+  type SqlRow,
+} from '@/ui/lib/sql'
 import { presentMember, type Sale } from './sale'
 
 const closedMessage = '订单状态已变化（可能已结账或已取消），请重新操作'
@@ -44,8 +51,8 @@ function completeOrder(sale: Sale): GuardedStatement[] {
   const memberId = presentMemberId(sale.member?.id)
   const serviceFee = sale.serviceFee == null ? null : roundTo(sale.serviceFee)
   return [
-    {
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'orders',
         {
           member_id: { sql: `COALESCE(${memberId.sql}, member_id)`, params: memberId.params },
@@ -59,9 +66,8 @@ function completeOrder(sale: Sale): GuardedStatement[] {
         },
         { sql: `order_no = ? AND ${isOpenSql}`, params: [orderNo] },
       ),
-      minChanges: 1,
-      errorMessage: closedMessage,
-    },
+      closedMessage,
+    ),
     {
       sql: 'UPDATE orders SET updated_at = ? WHERE order_no = ? AND (? IS NULL OR updated_at = ?)',
       params: [now, orderNo, resumedUpdatedAt, resumedUpdatedAt],

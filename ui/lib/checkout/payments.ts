@@ -1,22 +1,11 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { insertInto, type SqlRow } from '@/ui/lib/sql'
+import { insertPayment } from '@/ui/lib/payments'
+import type { SqlRow } from '@/ui/lib/sql'
 import type { AppliedDeposit, OnlinePayment, Sale } from './sale'
 
-/** A payment record's number is its own key: booking the same movement again changes nothing. */
-const bookPayment = (sale: Sale, transactionNo: string, row: SqlRow): GuardedStatement =>
-  insertInto(
-    'payment_transactions',
-    {
-      transaction_no: transactionNo,
-      out_trade_no: transactionNo,
-      order_no: sale.orderNo,
-      status: 'success',
-      operator_id: sale.operatorId ?? 1,
-      ...row,
-    },
-    { sql: 'WHERE true ON CONFLICT (transaction_no) DO NOTHING' },
-  )
+const bookPayment = (sale: Sale, no: string, row: SqlRow) =>
+  insertPayment(no, { order_no: sale.orderNo, operator_id: sale.operatorId ?? 1, ...row })
 
 const describePayment = ({ outTradeNo, platformOrderNo }: OnlinePayment) =>
   JSON.stringify({ out_trade_no: outTradeNo, platform_order_no: platformOrderNo })

@@ -1,6 +1,6 @@
 import { roundQuantity } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { insertInto, isLiveLineSql, quantitySql, updateRows } from '@/ui/lib/sql'
+import { insertInto, isLiveLineSql, mustChangeRow, quantitySql, updateRows } from '@/ui/lib/sql'
 import type { Sale, StockDeduction } from './sale'
 
 /** A dish on several lines takes its stock once, or the lines' shares would not add up to it. */
@@ -20,8 +20,8 @@ function takeStock(sale: Sale, { id, name, quantity }: StockDeduction): GuardedS
   const taken = sale.stockForbid ? '?' : `MAX(0, MIN(?, ${stock}))`
   const left = { sql: `ROUND(${stock} - ${taken}, 3)`, params: [quantity] }
   return [
-    {
-      ...insertInto(
+    mustChangeRow(
+      insertInto(
         'stock_adjustments',
         {
           dish_id: id,
@@ -37,9 +37,8 @@ function takeStock(sale: Sale, { id, name, quantity }: StockDeduction): GuardedS
         },
         { sql: 'FROM dishes WHERE id = ?', params: [id] },
       ),
-      minChanges: 1,
-      errorMessage: `「${name}」销售扣减留痕失败（菜品不存在）`,
-    },
+      `「${name}」销售扣减留痕失败（菜品不存在）`,
+    ),
     {
       ...updateRows(
         'dishes',

@@ -29,7 +29,7 @@ export interface Scope {
 
 function scopeOf(row: { scope_type?: string | null; scope_ids?: string | null }): Scope {
   const type = row.scope_type ?? 'all'
-  const ids = readIds(row.scope_ids ?? null)
+  const ids = readIds(row.scope_ids)
   return { type, categoryIds: type === 'category' ? ids : [], dishIds: type === 'dish' ? ids : [] }
 }
 
@@ -94,7 +94,7 @@ const optionColumns = (options: Options, ...extras: ExtraOption[]) => ({
 export const fullReduceForm = ruleForm({
   kind: 'fullreduce',
   fieldsOf(row) {
-    const dishIds = readIds(row.dish_ids ?? null)
+    const dishIds = readIds(row.dish_ids)
     return {
       name: row.name ?? '',
       condition_amount: numberField(row.condition_amount, 100),
@@ -143,10 +143,10 @@ export const dishesIn = ({ dishes }: Pick<Choices, 'dishes'>, categoryIds: Id[])
 export const secondHalfForm = ruleForm({
   kind: 'secondhalf',
   fieldsOf(row) {
-    const categoryIds = readIds(row.category_ids ?? null)
+    const categoryIds = readIds(row.category_ids)
     const scope: Scope = categoryIds.length
       ? { type: 'category', categoryIds, dishIds: [] }
-      : { type: 'dish', categoryIds, dishIds: readIds(row.dish_ids ?? null) }
+      : { type: 'dish', categoryIds, dishIds: readIds(row.dish_ids) }
     return {
       name: row.name ?? '',
       discount_rate: numberField(row.discount_rate, 0.5),
@@ -180,7 +180,7 @@ export const memberDayForm = ruleForm({
     discount_type: row.discount_type ?? 'rate',
     discount_value: numberField(row.discount_value, 0.9),
     scope: scopeOf(row),
-    levelIds: readIds(row.member_levels ?? null),
+    levelIds: readIds(row.member_levels),
     options: optionsOf(row),
   }),
   problem: ({ day_type, days, scope }) =>

@@ -1,6 +1,7 @@
 import { formatLocalDate } from '@/common/time'
+import { inTenths } from '@/ui/lib/format'
 import { fallsOn } from './promotions'
-import { inTenths, periodOf, type Activity } from './rules'
+import { periodOf, type Activity } from './rules'
 
 export interface DayCell {
   date: Date

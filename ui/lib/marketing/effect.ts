@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import { toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
+import { ratio } from '@/ui/lib/reports/figures'
 import { countedOrdersSql, countedRefundsSql, daySql, grossSql } from '@/ui/lib/reports/revenue'
 import { addUp, readInPieces, sumFenSql, sumOf, type Span } from '@/ui/lib/reports/span'
 import type { Attribution } from './promotions'
@@ -53,7 +54,6 @@ const refundsSql = `
 
 const promotionKey = ({ type, activity_id }: Promotion) => `${type} ${activity_id}`
 const shareKey = (share: Share) => `${promotionKey(share)} ${share.name}`
-const per = (amount: number, base: number) => (base > 0 ? amount / base : 0)
 
 function effectOfEach(shares: Share[], refunds: Refund[]) {
   const refunded = addUp(refunds, promotionKey, ['refundFen'])
@@ -79,8 +79,8 @@ function effectOfEach(shares: Share[], refunds: Refund[]) {
         customer_count,
         discount_amount: toYuan(discountFen),
         revenue: toYuan(revenueFen),
-        roi: per(revenueFen, discountFen),
-        avg_spend: toYuan(per(revenueFen, customer_count)),
+        roi: ratio(revenueFen, discountFen),
+        avg_spend: toYuan(ratio(revenueFen, customer_count)),
       }
     })
 }
@@ -101,7 +101,7 @@ export async function loadActivityEffectStats(query: QueryRows, span: Span) {
     totalOrders: sumOf(daily, 'orders'),
     totalDiscount: toYuan(discountFen),
     totalRevenue: toYuan(revenueFen),
-    roi: per(revenueFen, discountFen),
+    roi: ratio(revenueFen, discountFen),
     promotions: effectOfEach(shares, refunds),
     trend: daily.map(({ date, discountFen }) => ({ date, value: toYuan(discountFen) })),
   }

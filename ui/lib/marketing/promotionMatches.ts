@@ -38,7 +38,7 @@ export const isOpenToPromotions = (line: {
 type DishFinder<Activity> = (dishId: Id, categoryId: Id | null) => Activity | null
 
 /** An empty set restricts nothing; null stands for a text that is no list. */
-function readList(text: string | null | undefined): Set<string> | null {
+function readSet(text: string | null | undefined): Set<string> | null {
   const value = text ? parseJson(text) : null
   if (value === null) return new Set()
   return Array.isArray(value) ? new Set(value.map(String)) : null
@@ -53,7 +53,7 @@ function readScope(
   idsText: string | null,
 ): ((dishId: Id, categoryId: Id | null) => boolean) | null {
   if (type === 'all') return () => true
-  const ids = readList(idsText)
+  const ids = readSet(idsText)
   if (!ids) return null
   if (type === 'category') return (_, categoryId) => allows(ids, categoryId)
   return type === 'dish' ? (dishId) => allows(ids, dishId) : null
@@ -70,7 +70,7 @@ export function timeDiscountFinder(
   const candidates = activities.flatMap((activity) => {
     if (!(activity.discount_rate > 0 && activity.discount_rate < 1)) return []
     if (activity.member_only && !member) return []
-    const weekdays = readList(activity.weekdays)
+    const weekdays = readSet(activity.weekdays)
     if (!allows(weekdays, weekday) && !(weekday === 0 && weekdays?.has('7'))) return []
     if (!admitsLevel(activity, member?.level_id, levels)) return []
     const inScope = readScope(activity.scope_type, activity.scope_ids)
@@ -86,8 +86,8 @@ export function secondHalfFinder(
 ): DishFinder<SecondHalfActivity> {
   const candidates = activities.flatMap((activity) => {
     if (activity.member_only && !member) return []
-    const categories = readList(activity.category_ids)
-    const dishes = readList(activity.dish_ids)
+    const categories = readSet(activity.category_ids)
+    const dishes = readSet(activity.dish_ids)
     return categories && dishes ? [{ activity, categories, dishes }] : []
   })
   return (dishId, categoryId) =>
@@ -138,7 +138,7 @@ export function chainFullReductions(
   for (const activity of activities) {
     if (activity.condition_amount == null || activity.reduce_amount == null) continue
     if (!atLeast(remaining, activity.condition_amount)) continue
-    const dishes = readList(activity.dish_ids)
+    const dishes = readSet(activity.dish_ids)
     if (dishes?.size && !openLines.some((line) => dishes.has(String(line.id)))) continue
     taken.push(activity)
     if (activity.stackable !== 1) break

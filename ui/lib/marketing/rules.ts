@@ -1,5 +1,5 @@
 import type { Id } from '@/common/id'
-import { parseJson } from '@/common/json'
+import { readList } from '@/common/json'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import type { RechargeGiftRule } from '@/ui/lib/members/recharge'
@@ -107,11 +107,8 @@ export function periodOf(activity: Activity): [first: string, last: string] | nu
 }
 
 /** A stored list, with its ids in the form that rows have them; anything else is an empty one. */
-export function readIds(text: string | null): Id[] {
-  const list = parseJson(text ?? '')
-  if (!Array.isArray(list)) return []
-  return list.map((id) => (Number.isSafeInteger(Number(id)) ? Number(id) : String(id)))
-}
+export const readIds = (text: string | null | undefined): Id[] =>
+  readList(text).map((id) => (Number.isSafeInteger(Number(id)) ? Number(id) : String(id)))
 
 /** Without an id it adds a rule. */
 export function saveRule(kind: RuleKind, id: Id | undefined, row: SqlRow, now: string) {
@@ -146,6 +143,3 @@ export function deleteUnusedRule(kind: RuleKind, id: Id): GuardedStatement {
     errorMessage: '该记录已在其他窗口被使用或删除',
   }
 }
-
-/** A coefficient in tenths, without its "折": 0.85 is 8.5. */
-export const inTenths = (coefficient: number): number => Math.round(coefficient * 100) / 10

@@ -1,7 +1,14 @@
 import { sameId, type Id } from '@/common/id'
 import { yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { insertInto, marksFor, moneySql, updateRows, type SqlRow } from '@/ui/lib/sql'
+import {
+  insertInto,
+  marksFor,
+  moneySql,
+  mustChangeRow,
+  updateRows,
+  type SqlRow,
+} from '@/ui/lib/sql'
 import type { Level } from './levels'
 
 export interface MemberFields {
@@ -14,7 +21,7 @@ export interface MemberFields {
 const firstLevel = 'FROM member_levels ORDER BY sort, id LIMIT 1'
 
 /** Other stores and head office know a member's level by its name alone. */
-const levelColumns = (levelId: Id | null): SqlRow =>
+export const levelColumns = (levelId: Id | null): SqlRow =>
   levelId == null
     ? {
         level_id: { sql: `(SELECT id ${firstLevel})` },
@@ -97,13 +104,12 @@ export const remainingAssets = ({ balance, activeCoupons, pendingGifts }: Member
 
 /** The row stays for its history; the suffix frees the phone number for a new account. */
 export const buildMemberDeactivationStatements = (id: Id): GuardedStatement[] => [
-  {
-    ...updateRows(
+  mustChangeRow(
+    updateRows(
       'members',
       { status: 0, phone: { sql: "phone || '#DEL#' || id" }, name: '已注销会员' },
       { sql: `id = ? AND status = 1 AND ${moneySql('balance')} = 0`, params: [id] },
     ),
-    minChanges: 1,
-    errorMessage: '注销失败（会员已注销或账户仍有余额），请刷新后重试',
-  },
+    '注销失败（会员已注销或账户仍有余额），请刷新后重试',
+  ),
 ]

@@ -2,8 +2,16 @@ import type { Id } from '@/common/id'
 import { roundTo, yuanText } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
+import { insertPayment } from '@/ui/lib/payments'
 import { readRow } from '@/ui/lib/read'
-import { insertInto, moneySql, updateRows, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
+import {
+  insertInto,
+  moneySql,
+  mustChangeRow,
+  updateRows,
+  type SqlExpression,
+  type SqlRow,
+} from '@/ui/lib/sql'
 
 /** `balance` is the principal, which was paid in, plus the gift money, which is never paid out. */
 export interface StoredMoney {
@@ -49,35 +57,28 @@ export const ledgerEntry = (
   row: SqlRow,
   member: SqlExpression,
   errorMessage: string,
-): GuardedStatement => ({
-  ...insertInto(
-    'member_transactions',
-    {
-      member_id: { sql: 'id' },
-      balance: { sql: moneySql('balance') },
-      employee_id: operatorId,
-      created_at: formatLocalDateTime(at),
-      ...row,
-    },
-    { sql: `FROM members WHERE ${member.sql}`, params: member.params },
-  ),
-  minChanges: 1,
-  errorMessage,
-})
+): GuardedStatement =>
+  mustChangeRow(
+    insertInto(
+      'member_transactions',
+      {
+        member_id: { sql: 'id' },
+        balance: { sql: moneySql('balance') },
+        employee_id: operatorId,
+        created_at: formatLocalDateTime(at),
+        ...row,
+      },
+      { sql: `FROM members WHERE ${member.sql}`, params: member.params },
+    ),
+    errorMessage,
+  )
 
 export const paymentRecord = (
   { no, operatorId }: Booking,
   row: SqlRow,
   errorMessage: string,
-): GuardedStatement => ({
-  ...insertInto(
-    'payment_transactions',
-    { transaction_no: no, out_trade_no: no, status: 'success', operator_id: operatorId, ...row },
-    { sql: 'WHERE true ON CONFLICT (transaction_no) DO NOTHING' },
-  ),
-  minChanges: 1,
-  errorMessage,
-})
+): GuardedStatement =>
+  mustChangeRow(insertPayment(no, { operator_id: operatorId, ...row }), errorMessage)
 
 export interface BalanceRefund {
   amount: number
@@ -115,15 +116,14 @@ export function balanceRefundStatements(
       covered,
       notCovered,
     ),
-    {
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'members',
         { balance_principal: left, balance_gift: 0, balance: left, updated_at: now },
         covered,
       ),
-      minChanges: 1,
-      errorMessage: notCovered,
-    },
+      notCovered,
+    ),
     paymentRecord(
       booking,
       {

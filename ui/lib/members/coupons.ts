@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
-import type { GuardedStatement } from '@/common/sql'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
+import { readRow } from '@/ui/lib/read'
 import { insertInto, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
 import { couponNoAssignSql } from './couponNumbers'
 
@@ -21,6 +22,9 @@ export interface CouponTemplate extends CouponFace {
   valid_days: number | null
   status: number
 }
+
+export const readCouponTemplate = (query: QueryRows, id: Id) =>
+  readRow<CouponTemplate>(query, 'SELECT * FROM coupons WHERE id = ?', [id])
 
 /** The same time of day, so many calendar days on. */
 export function expiryAfter(days: number, from: Date): string {

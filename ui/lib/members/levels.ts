@@ -1,5 +1,5 @@
 import { sameId, type Id } from '@/common/id'
-import { parseJson } from '@/common/json'
+import { readList } from '@/common/json'
 import type { QueryRows } from '@/common/sql'
 import { formatDiscount } from '@/ui/lib/format'
 import { readRows } from '@/ui/lib/read'
@@ -37,8 +37,8 @@ export function admitsLevel(
   levelId: Id | null | undefined,
   levels: LevelIds[],
 ): boolean {
-  const admitted = parseJson(rule.member_levels ?? '')
-  if (!Array.isArray(admitted) || !admitted.length) return true
+  const admitted = readList(rule.member_levels) as Id[]
+  if (!admitted.length) return true
   const level = levels.find(({ id }) => sameId(id, levelId))
   const knownAs = rule.server_id ? level?.server_id || level?.id : levelId
   return admitted.some((id) => sameId(id, knownAs))

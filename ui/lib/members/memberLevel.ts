@@ -1,12 +1,8 @@
 import { sameId, type Id } from '@/common/id'
 import type { UpgradeRule } from '@/ui/lib/settings/keys'
+import type { Level } from './levels'
 
-/** A row of `member_levels`. */
-export interface MemberLevel {
-  id: Id
-  name: string
-  upgrade_amount: number | null
-}
+export type MemberLevel = Pick<Level, 'id' | 'name' | 'upgrade_amount'>
 
 /** The level that a member's total consumption newly reaches, or null; levels never go down. */
 export function resolveMemberLevelUpgrade(

@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows, SqlParams } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
-import { likePattern } from '@/ui/lib/sql'
+import { isSoldSql, likePattern } from '@/ui/lib/sql'
 import type { StoredMoney } from './balance'
 import type { FoundMember } from './members'
 
@@ -115,7 +115,7 @@ const listColumns = `
      UNION ALL
      SELECT * FROM (
        SELECT order_time FROM orders
-       WHERE member_id = m.id AND +status IN ('completed', 'partial_refunded')
+       WHERE member_id = m.id AND +${isSoldSql}
        ORDER BY id DESC LIMIT 10)
    )) AS last_transaction_date`
 

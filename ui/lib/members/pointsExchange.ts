@@ -79,9 +79,6 @@ export async function isExchanged(query: QueryRows, memberId: Id, no: string): P
   return !!(await readRow(query, sql, [memberId, no]))
 }
 
-const guarded = (statement: GuardedStatement, errorMessage: string) =>
-  mustChangeRow({ ...statement, errorMessage })
-
 function recordExchange({ memberId, at }: Booking, item: ExchangeItem, remark: string) {
   const now = formatLocalDateTime(at)
   const { sql, params = [] } = offers(memberId, formatLocalDate(at))
@@ -144,7 +141,7 @@ const giveCoupon = (memberId: Id, item: ExchangeItem, remark: string, now: strin
       errorMessage: '券模板不存在或已删除，兑换失败',
     },
   ),
-  guarded(
+  mustChangeRow(
     updateRows(
       'points_exchange_records',
       { coupon_id: { sql: 'last_insert_rowid()' } },
@@ -155,7 +152,7 @@ const giveCoupon = (memberId: Id, item: ExchangeItem, remark: string, now: strin
 ]
 
 const giveGift = (memberId: Id, item: ExchangeItem, remark: string, now: string) => [
-  guarded(
+  mustChangeRow(
     insertInto('member_gifts', {
       member_id: memberId,
       gift_type: 'item',
@@ -179,12 +176,12 @@ export function exchangeStatements(booking: Booking, item: ExchangeItem): Guarde
   const price = item.points_required
   const remark = `积分兑换-${item.name}（${no}）`
   return [
-    guarded(
+    mustChangeRow(
       recordExchange(booking, item, remark),
       '兑换失败：商品已下架、已过有效期或超出限兑次数',
     ),
-    guarded(takeFromStock(item, now), '兑换失败：库存不足'),
-    guarded(
+    mustChangeRow(takeFromStock(item, now), '兑换失败：库存不足'),
+    mustChangeRow(
       updateRows(
         'members',
         { points: { sql: 'COALESCE(points, 0) - ?', params: [price] }, updated_at: now },

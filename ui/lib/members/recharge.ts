@@ -4,7 +4,7 @@ import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
 import { readRow } from '@/ui/lib/read'
-import { insertInto, moneySql, updateRows } from '@/ui/lib/sql'
+import { insertInto, moneySql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import {
   counterPayMethods,
   ledgerEntry,
@@ -95,8 +95,8 @@ function moneyStatements(booking: Booking, recharge: Recharge): GuardedStatement
   const { amount, payMethod, giftAmount, giftPoints, remark } = recharge
   const now = formatLocalDateTime(booking.at)
   return [
-    {
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'members',
         {
           balance: { sql: moneySql('balance', '+ ? + ?'), params: [amount, giftAmount] },
@@ -107,9 +107,8 @@ function moneyStatements(booking: Booking, recharge: Recharge): GuardedStatement
         },
         { sql: 'id = ? AND status = 1', params: [memberId] },
       ),
-      minChanges: 1,
-      errorMessage: '会员不存在或已注销，无法充值',
-    },
+      '会员不存在或已注销，无法充值',
+    ),
     ledgerEntry(
       booking,
       {

@@ -1,7 +1,6 @@
 import { DAY_MS } from '@/common/time'
+import type { Tone } from '@/ui/lib/format'
 import type { MemberRow } from './memberList'
-
-type Tone = 'primary' | 'success' | 'warning' | 'danger' | 'info'
 
 const daysSince = (time: string, now: Date) =>
   Math.floor((now.getTime() - new Date(time).getTime()) / DAY_MS)

@@ -1,4 +1,5 @@
 import { sameId, type Id } from '@/common/id'
+import { readList } from '@/common/json'
 import { roundQuantity } from '@/common/money'
 import { formatLocalDate } from '@/common/time'
 import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
@@ -42,19 +43,10 @@ export interface Combo {
   allow_marketing?: number | null
 }
 
-function parseList(text: unknown): unknown[] {
-  try {
-    const value = typeof text === 'string' && text ? JSON.parse(text) : text
-    return Array.isArray(value) ? value : []
-  } catch {
-    return []
-  }
-}
-
-export const dishTags = (dish: Pick<Dish, 'tags'>): string[] => parseList(dish.tags).map(String)
+export const dishTags = (dish: Pick<Dish, 'tags'>): string[] => readList(dish.tags).map(String)
 
 export const detailImages = (dish: { detail_images?: string | null }): string[] =>
-  parseList(dish.detail_images).filter(Boolean).map(String)
+  readList(dish.detail_images).filter(Boolean).map(String)
 
 interface SaleGroup {
   dateRange?: [string, string] | null
@@ -76,7 +68,7 @@ const minutes = (time: string): number => {
 
 /** Whether the dish may be sold now; without readable windows it always may. */
 export function isInSaleWindow(dish: Dish, now = new Date()): boolean {
-  const groups = parseList(dish.time_limit)
+  const groups = readList(dish.time_limit)
   if (!groups.length || !groups.every(isSaleGroup)) return true
   const today = formatLocalDate(now)
   const minute = now.getHours() * 60 + now.getMinutes()

@@ -4,6 +4,7 @@ import { DAY_MS, formatLocalDateTime } from '@/common/time'
 import { readRows } from '@/ui/lib/read'
 import { pick, readSettings, valuesOf } from '@/ui/lib/settings/fields'
 import { systemKeys } from '@/ui/lib/settings/keys'
+import { isSoldSql } from '@/ui/lib/sql'
 import { stockLevel, type StockLevel } from './stock'
 
 export interface InventoryRow {
@@ -54,7 +55,7 @@ export async function readRecentSales(query: QueryRows, now: Date): Promise<Map<
       `SELECT i.dish_id, TOTAL(i.quantity) AS quantity
        FROM orders o CROSS JOIN order_items i ON i.order_id = o.id
        WHERE o.order_time >= ? AND o.order_time < ?
-         AND +o.status IN ('completed', 'partial_refunded')
+         AND +o.${isSoldSql}
          AND COALESCE(i.is_gift, 0) = 0 AND COALESCE(i.is_returned, 0) = 0
        GROUP BY i.dish_id`,
       [daysAgo(days), daysAgo(days - DAYS_AT_ONCE)],

@@ -64,10 +64,7 @@ export function stockChangeStatements(
     ...alsoSet,
     updated_at: by.created_at,
   })
-  return [
-    mustChangeRow({ ...trail, ...(trailError && { errorMessage: trailError }) }),
-    mustChangeRow({ ...update, ...(updateError && { errorMessage: updateError }) }),
-  ]
+  return [mustChangeRow(trail, trailError), mustChangeRow(update, updateError)]
 }
 
 export type StockLevel = 'out' | 'low' | 'normal'

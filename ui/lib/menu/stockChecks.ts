@@ -7,6 +7,7 @@ import {
   insertInto,
   mustChangeRow,
   newestIdOf,
+  noSuchRow,
   quantitySql,
   updateRows,
   type SqlRow,
@@ -47,7 +48,7 @@ export const readStockChecks = (query: QueryRows) =>
 export async function readStockCheck(query: QueryRows, checkNo: string) {
   const sql = 'SELECT * FROM stock_checks WHERE check_no = ?'
   const check = await readRow<StockCheck>(query, sql, [checkNo])
-  if (!check) throw new Error('记录不存在或已删除')
+  if (!check) throw new Error(noSuchRow)
   const lines = await readRows<CheckLine>(
     query,
     `SELECT i.check_id, i.dish_id, i.dish_name, i.system_stock, i.actual_stock,
@@ -83,8 +84,8 @@ export const createCheck = (
     ...by,
   }),
   ...dishes.map(({ id, name }) =>
-    mustChangeRow({
-      ...insertInto(
+    mustChangeRow(
+      insertInto(
         'stock_check_items',
         {
           check_id: newestIdOf('stock_checks'),
@@ -95,18 +96,18 @@ export const createCheck = (
         },
         { sql: 'FROM dishes WHERE id = ?', params: [id] },
       ),
-      errorMessage: `创建盘点明细失败：菜品「${name}」已删除`,
-    }),
+      `创建盘点明细失败：菜品「${name}」已删除`,
+    ),
   ),
 ]
 
 const noLongerPending = '盘点任务状态已变化（可能已完成或已取消），请刷新后确认'
 
 const updatePending = (id: Id, row: SqlRow) =>
-  mustChangeRow({
-    ...updateRows('stock_checks', row, { sql: "id = ? AND status = 'pending'", params: [id] }),
-    errorMessage: noLongerPending,
-  })
+  mustChangeRow(
+    updateRows('stock_checks', row, { sql: "id = ? AND status = 'pending'", params: [id] }),
+    noLongerPending,
+  )
 
 const updateLine = ({ check_id, dish_id }: CheckLine, row: SqlRow) =>
   updateRows('stock_check_items', row, {

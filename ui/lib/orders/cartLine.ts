@@ -37,3 +37,6 @@ export interface CartLine {
   serving_status?: number
   kitchen_printed?: number
 }
+
+export const hasCombo = (lines: Pick<CartLine, 'combo_id'>[]): boolean =>
+  lines.some((line) => line.combo_id != null)

@@ -4,7 +4,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import { loadFullReduceActivities, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
 import { readRows } from '@/ui/lib/read'
-import { isLiveLineSql, isOpenSql } from '@/ui/lib/sql'
+import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import { computeOrderAdditionalFees, sumFees } from './fees'
 
 /** What decides the amount of a stored line, or of one that is about to be stored. */
@@ -86,8 +86,7 @@ const storedSumsSql = `
           (CAST(ROUND(price * 100) AS INTEGER) * CAST(ROUND(quantity * 1000) AS INTEGER) + 500) / 1000
         ) AS gross
       FROM order_items
-      WHERE order_no = ? AND ${isLiveLineSql}
-        AND COALESCE(is_returned, 0) <> 1 AND COALESCE(is_gift, 0) = 0
+      WHERE order_no = ? AND ${isUnreturnedSql} AND COALESCE(is_gift, 0) = 0
     )
   )`
 
@@ -106,7 +105,7 @@ async function readLines(query: QueryRows, orderNos: string | string[]): Promise
     query,
     `SELECT dish_id, price, quantity, subtotal, discount_rate, is_gift, is_returned, status,
             combo_id, combo_allow_marketing
-     FROM order_items WHERE order_no IN (${numbers.map(() => '?').join(', ')})`,
+     FROM order_items WHERE order_no IN (${marksFor(numbers)})`,
     numbers,
   )
 }

@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
-import { isLiveLineSql, likePattern, type SqlExpression } from '@/ui/lib/sql'
+import { isUnreturnedSql, likePattern, type SqlExpression } from '@/ui/lib/sql'
 import type { OpenOrder } from './openOrder'
 
 /** A row of `orders` in any state. */
@@ -29,7 +29,7 @@ const selectOrderRows = `SELECT o.*,
     (SELECT number FROM tables WHERE id = o.table_id) AS table_number,
     (SELECT name FROM members WHERE id = o.member_id) AS member_name,
     (SELECT COUNT(*) FROM order_items WHERE order_no = o.order_no
-       AND ${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1) AS item_count
+       AND ${isUnreturnedSql}) AS item_count
   FROM orders o`
 
 export const readOrderRow = (query: QueryRows, orderNo: string) =>

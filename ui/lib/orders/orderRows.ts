@@ -1,8 +1,16 @@
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
-import { insertInto, isLiveLineSql, orderIdOf, updateRows, type SqlRow } from '@/ui/lib/sql'
-import type { CartLine } from './cartLine'
+import {
+  insertInto,
+  isLiveLineSql,
+  marksFor,
+  mustChangeRow,
+  orderIdOf,
+  updateRows,
+  type SqlRow,
+} from '@/ui/lib/sql'
+import { hasCombo, type CartLine } from './cartLine'
 import { buildFeeUpsertSqls, type FeeRecord } from './fees'
 import { lineSubtotalFen } from './orderAmounts'
 
@@ -64,18 +72,17 @@ export function writeOrderLines(
   const write = (line: CartLine): GuardedStatement =>
     line.order_item_id == null
       ? insertOrderLine(orderNo, line, served)
-      : {
-          ...updateRows(
+      : mustChangeRow(
+          updateRows(
             'order_items',
             { ...editedColumns(line), ...served },
             { sql: `${ofOrder} AND id = ?`, params: [orderNo, line.order_item_id] },
           ),
-          minChanges: 1,
-          errorMessage: takenMessage,
-        }
+          takenMessage,
+        )
   return [
     {
-      sql: `DELETE FROM order_items WHERE ${ofOrder} AND id NOT IN (${kept.map(() => '?').join(', ')})`,
+      sql: `DELETE FROM order_items WHERE ${ofOrder} AND id NOT IN (${marksFor(kept)})`,
       params: [orderNo, ...kept],
     },
     ...lines.map(write),
@@ -125,7 +132,7 @@ export function writeOrderFees(
   lines: Pick<CartLine, 'combo_id'>[],
   fees: FeeRecord[],
 ): GuardedStatement[] {
-  if (!fees.length && lines.some((line) => line.combo_id != null)) {
+  if (!fees.length && hasCombo(lines)) {
     return [{ sql: 'DELETE FROM order_additional_fees WHERE order_no = ?', params: [orderNo] }]
   }
   const { sql, params } = orderIdOf(orderNo)

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readRows } from '@/ui/lib/read'
+import { marksFor } from '@/ui/lib/sql'
 import { addUp, inSpanSql, readInPieces, sumFenSql, sumOf, type Span } from './span'
 
 /*
@@ -166,7 +167,7 @@ async function readMemberNames(query: QueryRows, ids: Id[]) {
     const some = ids.slice(start, start + MEMBERS_AT_ONCE)
     const rows = await readRows<{ id: Id; name: string | null; phone: string }>(
       query,
-      `SELECT id, name, phone FROM members WHERE id IN (${some.map(() => '?').join()})`,
+      `SELECT id, name, phone FROM members WHERE id IN (${marksFor(some)})`,
       some,
     )
     for (const row of rows) names.set(row.id, row)

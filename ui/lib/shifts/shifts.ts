@@ -5,7 +5,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { brokenKey } from '@/ui/lib/plainReason'
 import { readRows } from '@/ui/lib/read'
 import { grossSql, refundedDepositSql, REVENUE_ORDER_STATUSES } from '@/ui/lib/reports/revenue'
-import { insertInto, isOpenSql, updateRows } from '@/ui/lib/sql'
+import { insertInto, isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
 
 /** A row of `shift_records` with the name of the employee who opened it. */
@@ -297,8 +297,8 @@ export function closeShiftStatements(closing: ShiftClosing): GuardedStatement[] 
     `订单 ${stats.orderCount} 单，应有现金 ${yuanText(expected)}` +
     (difference ? `，差异 ${signed}` : '')
   return [
-    {
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'shift_records',
         {
           status: 'closed',
@@ -317,9 +317,8 @@ export function closeShiftStatements(closing: ShiftClosing): GuardedStatement[] 
         },
         { sql: `id = ? AND status = 'open'`, params: [shift.id] },
       ),
-      minChanges: 1,
-      errorMessage: '班次状态已变化，请刷新后重试',
-    },
+      '班次状态已变化，请刷新后重试',
+    ),
     logShift('结束班次', content, closing, endTime),
   ]
 }

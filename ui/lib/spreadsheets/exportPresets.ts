@@ -1,6 +1,7 @@
 import { parseJson } from '@/common/json'
 import { formatAmount, yuanText } from '@/common/money'
-import { formatStoredTime } from '@/ui/lib/format'
+import { formatStoredTime, inTenths } from '@/ui/lib/format'
+import { orderPayMethodLabels, shortPayMethodLabels } from '@/ui/lib/payMethods'
 import type { CellValue, ExportColumn } from './exportColumns'
 
 type Format = (value: CellValue) => CellValue
@@ -34,15 +35,7 @@ const ifNonZero =
     Number(value) ? format(value) : fallback
 
 const discount: Format = (value) =>
-  value == null || Number(value) >= 1 ? '无折扣' : `${Math.round(Number(value) * 100) / 10}折`
-
-const payMethods = {
-  cash: '现金',
-  wechat: '微信',
-  alipay: '支付宝',
-  card: '银行卡',
-  balance: '会员余额',
-}
+  value == null || Number(value) >= 1 ? '无折扣' : `${inTenths(Number(value))}折`
 
 function tagNames(stored: CellValue): string {
   if (!stored) return ''
@@ -52,12 +45,6 @@ function tagNames(stored: CellValue): string {
 }
 
 const remark: ExportColumn = { header: '备注', key: 'remark', width: 30, format: orDash }
-
-export const orderPayMethodLabels: Record<string, string> = {
-  ...payMethods,
-  mixed: '组合支付',
-  free: '免单',
-}
 
 export const orderStatusLabels: Record<string, string> = {
   pending: '挂单中',
@@ -326,7 +313,7 @@ export const paymentColumns: ExportColumn[] = [
     key: 'payment_method',
     altKey: 'pay_method',
     width: 12,
-    format: labelled(payMethods),
+    format: labelled(shortPayMethodLabels),
   },
   { header: '金额', key: 'amount', width: 12, format: money },
   {

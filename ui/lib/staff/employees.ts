@@ -1,5 +1,6 @@
 import type { Id } from '@/common/id'
-import type { GuardedStatement } from '@/common/sql'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { readRows } from '@/ui/lib/read'
 import { insertInto, updateRows, type SqlRow } from '@/ui/lib/sql'
 import { OWNER } from './permissions'
 
@@ -18,6 +19,12 @@ export interface Employee {
 export const employeesSql = `
   SELECT id, username, name, role, permissions, status, created_at, updated_at, server_id
   FROM employees ORDER BY created_at DESC, id DESC`
+
+export const readActiveEmployees = (query: QueryRows) =>
+  readRows<Pick<Employee, 'id' | 'name'>>(
+    query,
+    'SELECT id, name FROM employees WHERE status = 1 ORDER BY id',
+  )
 
 export const countOtherActiveOwners = (id: Id) => ({
   sql: 'SELECT COUNT(*) AS count FROM employees WHERE role = ? AND status = 1 AND id <> ?',

@@ -1,3 +1,4 @@
+import { parseJson } from '@/common/json'
 import {
   grants,
   MENU_PERMISSIONS,
@@ -217,13 +218,7 @@ const codesWithBox = new Set<string>(
     .flatMap((field) => ('flag' in field ? field.flag : field.boxes.map(([code]) => code))),
 )
 
-function parse(text: string | null): unknown {
-  try {
-    return JSON.parse(text || '{}')
-  } catch {
-    return null
-  }
-}
+const parse = (text: string | null): unknown => parseJson(text || '{}')
 
 /**
  * Stored rights as the editor changes them. Upgrades and head office also grant codes elsewhere

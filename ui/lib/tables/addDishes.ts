@@ -5,6 +5,7 @@ import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/orders/orderAmounts'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { readRows } from '@/ui/lib/read'
+import { mustChangeRow } from '@/ui/lib/sql'
 import { repriceOrder } from './tableOrders'
 
 export interface OfferedDish extends Dish {
@@ -30,11 +31,12 @@ export async function buildAddDishStatements(
 ): Promise<GuardedStatement[]> {
   const extraLines = lines.map(({ id, price, quantity }) => ({ dish_id: id, price, quantity }))
   return [
-    ...lines.map((line) => ({
-      ...insertOrderLine(order.order_no, line, { created_at: now }),
-      minChanges: 1,
-      errorMessage: `菜品「${line.name}」写入失败`,
-    })),
+    ...lines.map((line) =>
+      mustChangeRow(
+        insertOrderLine(order.order_no, line, { created_at: now }),
+        `菜品「${line.name}」写入失败`,
+      ),
+    ),
     ...(await repriceOrder(query, order, {
       grossFen: (await queryOrderAmountsFen(query, order.order_no, extraLines)).originalFen,
       marketingFen: await computeGrownMarketingFen(query, order, { extraLines }),

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement } from '@/common/sql'
-import { insertInto, isOpenSql, type SqlRow } from '@/ui/lib/sql'
+import { insertPayment } from '@/ui/lib/payments'
+import { isOpenSql, type SqlRow } from '@/ui/lib/sql'
 
 /** The deposit's columns in a row of `table_reservations`. */
 export interface Deposit {
@@ -27,21 +28,17 @@ export const hasOpenOrderSql = `id IN (SELECT reservation_id FROM orders
 
 /** Books the deposit that is held, with the amount and the method that its row has at that moment. */
 const bookDeposit = (number: string, id: Id, operatorId: Id | null, row: SqlRow) =>
-  insertInto(
-    'payment_transactions',
+  insertPayment(
+    number,
     {
-      transaction_no: number,
-      out_trade_no: number,
       order_no: `RESV${id}`,
       pay_method: { sql: `COALESCE(NULLIF(deposit_pay_method, ''), 'cash')` },
       amount: { sql: 'deposit' },
-      status: 'success',
       operator_id: operatorId ?? 1,
       ...row,
     },
     {
-      sql: `FROM table_reservations WHERE id = ? AND deposit > 0 AND deposit_paid = 1
-            ON CONFLICT (transaction_no) DO NOTHING`,
+      sql: `FROM table_reservations WHERE id = ? AND deposit > 0 AND deposit_paid = 1`,
       params: [id],
     },
   )

@@ -4,7 +4,7 @@ import { registerMember } from '@/ui/lib/members/accounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import { pick, readSettings } from '@/ui/lib/settings/fields'
 import { systemKeys } from '@/ui/lib/settings/keys'
-import { insertInto, isOpenSql, updateRows, type SqlRow } from '@/ui/lib/sql'
+import { insertInto, isOpenSql, mustChangeRow, updateRows, type SqlRow } from '@/ui/lib/sql'
 import {
   buildDepositRefundStatements,
   forfeitDeposit,
@@ -95,14 +95,13 @@ const changeActive = (
   reliedOn: (keyof Reservation)[] = [],
 ): GuardedStatement => {
   const columns = ['id', 'table_id', ...reliedOn] as const
-  return {
-    ...updateRows('table_reservations', row, {
+  return mustChangeRow(
+    updateRows('table_reservations', row, {
       sql: [isActiveSql, ...columns.map((column) => `${column} IS ?`)].join(' AND '),
       params: columns.map((column) => reservation[column]),
     }),
-    minChanges: 1,
     errorMessage,
-  }
+  )
 }
 
 export interface Booking {
@@ -143,12 +142,8 @@ export function createReservation(
 ): GuardedStatement[] {
   const member = registerMember({ phone: booking.phone, name: booking.customer_name }, now)
   return [
-    ...(registers ? [{ ...member, minChanges: 1, errorMessage: '自动注册会员失败' }] : []),
-    {
-      ...insertInto('table_reservations', bookedColumns(booking)),
-      minChanges: 1,
-      errorMessage: '创建预订失败',
-    },
+    ...(registers ? [mustChangeRow(member, '自动注册会员失败')] : []),
+    mustChangeRow(insertInto('table_reservations', bookedColumns(booking)), '创建预订失败'),
     reserveTableStatement(booking.table_id),
   ]
 }

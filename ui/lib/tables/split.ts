@@ -6,7 +6,7 @@ import {
   queryOrderAmountsFen,
   type AmountOrder,
 } from '@/ui/lib/orders/orderAmounts'
-import { insertInto, orderIdOf } from '@/ui/lib/sql'
+import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import {
   closeEmptiedOrder,
   linesLeft,
@@ -50,7 +50,7 @@ function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): 
     },
     { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
   )
-  return [taken, { ...copy, minChanges: 1, errorMessage: `菜品「${line.dish_name}」转出写入失败` }]
+  return [taken, mustChangeRow(copy, `菜品「${line.dish_name}」转出写入失败`)]
 }
 
 const sourceChanged = (orderNo: string) => `源订单 ${orderNo} 状态已变化（可能已结账），拆台失败`
@@ -80,22 +80,22 @@ export interface Split {
   operatorId: Id | null
 }
 
-const insertTargetOrder = (split: Split, guests: number, now: string): GuardedStatement => ({
-  ...insertInto('orders', {
-    order_no: split.newOrderNo,
-    table_id: split.to,
-    guest_count: guests,
-    status: 'confirmed',
-    employee_id: split.operatorId,
-    operator_id: split.operatorId,
-    remark: '拆台转入',
-    order_time: now,
-    created_at: now,
-    updated_at: now,
-  }),
-  minChanges: 1,
-  errorMessage: '目标订单创建失败',
-})
+const insertTargetOrder = (split: Split, guests: number, now: string): GuardedStatement =>
+  mustChangeRow(
+    insertInto('orders', {
+      order_no: split.newOrderNo,
+      table_id: split.to,
+      guest_count: guests,
+      status: 'confirmed',
+      employee_id: split.operatorId,
+      operator_id: split.operatorId,
+      remark: '拆台转入',
+      order_time: now,
+      created_at: now,
+      updated_at: now,
+    }),
+    '目标订单创建失败',
+  )
 
 export async function buildSplitStatements(query: QueryRows, split: Split, now: string) {
   const { moves } = split

@@ -14,7 +14,7 @@ import {
 } from '@/ui/lib/orders/orderAmounts'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { readRow, readRows } from '@/ui/lib/read'
-import { isLiveLineSql, isOpenSql, updateRows, type SqlRow } from '@/ui/lib/sql'
+import { isOpenSql, isUnreturnedSql, mustChangeRow, updateRows, type SqlRow } from '@/ui/lib/sql'
 import { releaseTableOfOrder } from './tableStatus'
 
 export type TableOrder = OpenOrder & { member_name: string | null }
@@ -72,8 +72,6 @@ export async function repriceOrder(
   ]
 }
 
-const isLiveSql = `${isLiveLineSql} AND COALESCE(is_returned, 0) <> 1`
-
 /** Closes an order whose dishes have all gone to another, and frees its table. */
 export const closeEmptiedOrder = (
   orderNo: string,
@@ -83,7 +81,7 @@ export const closeEmptiedOrder = (
 ): GuardedStatement[] => [
   {
     sql: `UPDATE orders SET status = ?, updated_at = ? WHERE order_no = ? AND ${isOpenSql}
-          AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isLiveSql})`,
+          AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isUnreturnedSql})`,
     params: [status, now, orderNo, orderNo],
     minChanges: 1,
     errorMessage,
@@ -124,18 +122,17 @@ export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedState
   const { line } = part
   const { quantity, subtotal } = restOf(part)
   const isWhole = quantity <= 0
-  return {
-    ...updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal }, {
-      sql: `id = ? AND order_no = ? AND ${isLiveSql} AND quantity = ?`,
+  return mustChangeRow(
+    updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal }, {
+      sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?`,
       params: [line.id, line.order_no, line.quantity],
     }),
-    minChanges: 1,
-    errorMessage: `菜品「${line.dish_name}」${isWhole ? '已被退菜或转移' : '数量已变化'}，请刷新后重试`,
-  }
+    `菜品「${line.dish_name}」${isWhole ? '已被退菜或转移' : '数量已变化'}，请刷新后重试`,
+  )
 }
 
 export const serveLineStatement = (id: Id): GuardedStatement => ({
-  sql: `UPDATE order_items SET serving_status = 1 WHERE id = ? AND ${isLiveSql}`,
+  sql: `UPDATE order_items SET serving_status = 1 WHERE id = ? AND ${isUnreturnedSql}`,
   params: [id],
   errorMessage: '菜品已被退菜或删除，请刷新后重试',
 })

@@ -1,7 +1,14 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
-import { changedColumns, insertInto, isOpenSql, mustChangeRow, updateById } from '@/ui/lib/sql'
+import {
+  changedColumns,
+  insertInto,
+  isOpenSql,
+  mustChangeRow,
+  noSuchRow,
+  updateById,
+} from '@/ui/lib/sql'
 import { HALL, TableStatus, type Table } from './table'
 
 /** What the table form edits, for a stored table or a new one. */
@@ -76,7 +83,7 @@ export async function readTableUse(query: QueryRows, id: Id) {
      FROM tables WHERE id = ?`,
     [id],
   )
-  if (!use) throw new Error('记录不存在或已删除')
+  if (!use) throw new Error(noSuchRow)
   const refusal = [
     use.in_use && '该桌台有进行中的订单，请先结账或转台后再删除',
     use.has_sold && '该桌台存在历史订单，为保证营业数据可追溯不能删除，可改为停用',

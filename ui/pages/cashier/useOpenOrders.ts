@@ -21,6 +21,7 @@ import {
 } from '@/ui/lib/cart/orders'
 import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import type { Dish } from '@/ui/lib/menu/dishes'
+import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { deleteOpenOrder } from './deleteOpenOrder'
 import type { useCart } from './useCart'
@@ -122,7 +123,7 @@ export function useOpenOrders(
 
   const reuseLastOrder = (dishes: Dish[]) =>
     exclusively('复用上一单失败：', async () => {
-      if (cart.cartItems.some((line) => line.combo_id != null)) {
+      if (hasCombo(cart.cartItems)) {
         return void ElMessage.warning('已选择套餐，不能再添加其他菜品')
       }
       const userId = getCurrentUserId()

@@ -6,6 +6,7 @@ import { roundTo } from '@/common/money'
 import { localNow } from '@/common/time'
 import { fail } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
+import { useLoad } from '@/ui/core/loading'
 import { getActivePrinter } from '@/ui/core/printing/printing'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
 import { buildShiftReportHtml } from '@/ui/lib/shifts/shiftReport'
@@ -21,6 +22,7 @@ import {
   type Shift,
   type ShiftFigures,
 } from '@/ui/lib/shifts/shifts'
+import { readActiveEmployees } from '@/ui/lib/staff/employees'
 
 const operator = () => ({
   operatorId: getCurrentOperatorId(),
@@ -32,7 +34,11 @@ export function useShift(onChanged: () => void) {
   const shift = shallowRef<Shift | null>(null)
   const figures = shallowRef<ShiftFigures | null>(null)
   const history = shallowRef<Shift[]>([])
-  const employees = shallowRef<{ id: Id; name: string }[]>([])
+  const { data: employees, load: loadEmployees } = useLoad(
+    '员工列表加载失败：',
+    () => readActiveEmployees(dbQuery),
+    [],
+  )
   const busy = ref(false)
   /** Apart from `busy`: the system's print dialog may stand open while the shift is closed. */
   const printing = ref(false)
@@ -77,13 +83,6 @@ export function useShift(onChanged: () => void) {
   async function loadShiftHistory() {
     const reply = await dbQuery<Shift>(shiftHistorySql)
     if (reply.success) history.value = reply.data
-  }
-
-  async function loadEmployees() {
-    const reply = await dbQuery<{ id: Id; name: string }>(
-      'SELECT id, name FROM employees WHERE status = 1 ORDER BY id',
-    )
-    if (reply.success) employees.value = reply.data
   }
 
   async function exclusively(running: Ref<boolean>, action: () => Promise<unknown>) {

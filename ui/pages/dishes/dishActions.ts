@@ -9,7 +9,7 @@ import { signature } from '@/ui/core/staff/signature'
 import type { DishRow } from '@/ui/lib/menu/dishes'
 import { changedPrice, type PriceChange } from '@/ui/lib/menu/dishList'
 import { stockChangeStatements, type Adjustment } from '@/ui/lib/menu/stock'
-import { marksFor, mustChangeRow, updateById, updateRows } from '@/ui/lib/sql'
+import { marksFor, mustChangeRow, noSuchRow, updateById, updateRows } from '@/ui/lib/sql'
 
 export const dishLog = (action: string, content: string) => ({
   module: '菜品管理',
@@ -29,7 +29,7 @@ export const firstNames = (dishes: DishRow[]) =>
 export async function changeDishes({ sql, params }: GuardedStatement, failure: string) {
   const reply = await dbRun(sql, params)
   if (reply.success && reply.data.changes) return reply.data.changes
-  return fail(failure, reply.success ? '记录不存在或已删除' : reply.error)
+  return fail(failure, reply.success ? noSuchRow : reply.error)
 }
 
 const saleWord = (status: number) => (status ? '上架' : '沽清')

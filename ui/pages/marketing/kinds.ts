@@ -1,3 +1,4 @@
+import type { Tone } from '@/ui/lib/format'
 import type { Attribution } from '@/ui/lib/marketing/promotions'
 import type { RuleKind } from '@/ui/lib/marketing/rules'
 
@@ -11,8 +12,6 @@ export const kindNames: Record<RuleKind, { tab: string; name: string; label: str
   memberday: { tab: '会员日', name: '会员日活动', label: '会员日活动' },
   fullgift: { tab: '满赠活动', name: '满赠活动', label: '满赠活动' },
 }
-
-export type Tone = 'primary' | 'success' | 'warning' | 'danger' | 'info'
 
 export const promotionTags: Record<Attribution['activity_type'], { label: string; tone: Tone }> = {
   fullreduce: { label: '满减', tone: 'success' },

@@ -4,6 +4,7 @@ import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import { headOfficeOnly } from '@/ui/lib/headOffice'
 import {
   countUses,
   deleteUnusedRule,
@@ -14,10 +15,9 @@ import {
   type RuleKind,
 } from '@/ui/lib/marketing/rules'
 import { countTargets, grantObstacle, grantStatements } from '@/ui/lib/members/couponGrants'
-import type { CouponTemplate } from '@/ui/lib/members/coupons'
+import { readCouponTemplate } from '@/ui/lib/members/coupons'
 import { buildMemberFilter, phoneFilter } from '@/ui/lib/members/memberList'
-import { readRow } from '@/ui/lib/read'
-import type { SqlRow } from '@/ui/lib/sql'
+import { noSuchRow, type SqlRow } from '@/ui/lib/sql'
 import { kindNames } from './kinds'
 
 type Reload = () => unknown
@@ -30,8 +30,7 @@ const displayName = (rule: Rule) =>
 export const mayManage = () => checkPermission('manage_marketing')
 
 export const mayChange = async (rule: Rule): Promise<boolean> =>
-  (await mayManage()) &&
-  (!rule.server_id || refuse('该记录由总部下发，门店仅可停用；编辑/删除请由总部操作'))
+  (await mayManage()) && (!rule.server_id || refuse(headOfficeOnly))
 
 /** Without an id it adds a rule. */
 export function storeRule(kind: RuleKind, id: Id | undefined, row: SqlRow): Promise<boolean> {
@@ -127,10 +126,8 @@ const waysInLog = { single: '指定会员', level: '按等级', all: '全员' }
 
 async function grant(couponId: Id, { grantType, memberPhone, levelId }: Grant): Promise<boolean> {
   // Read again: its face is copied for good, and the list may be old.
-  const template = await readRow<CouponTemplate>(dbQuery, 'SELECT * FROM coupons WHERE id = ?', [
-    couponId,
-  ])
-  if (!template) throw new Error('记录不存在或已删除')
+  const template = await readCouponTemplate(dbQuery, couponId)
+  if (!template) throw new Error(noSuchRow)
   const obstacle = grantObstacle(template)
   if (obstacle) return refuse(obstacle)
 

@@ -1,17 +1,9 @@
 import { parseJson, readRecord } from '@/common/json'
 import { weekdayNames } from '@/common/time'
-import { formatDate } from '@/ui/lib/format'
+import { formatDate, inTenths, type Tone } from '@/ui/lib/format'
 import { daysOf } from '@/ui/lib/marketing/promotions'
-import {
-  inTenths,
-  readIds,
-  type Dated,
-  type Rule,
-  type RuleKind,
-  type Timed,
-} from '@/ui/lib/marketing/rules'
+import { readIds, type Dated, type Rule, type RuleKind, type Timed } from '@/ui/lib/marketing/rules'
 import { giftOf } from '@/ui/lib/members/recharge'
-import type { Tone } from './kinds'
 
 /** A cell holds a tag, a text or both. */
 export interface Column<Row> {

@@ -8,6 +8,7 @@ import { changeLevel } from '@/ui/lib/members/accounts'
 import { batchStatements, batchTemplate, type BatchCoupon } from '@/ui/lib/members/couponGrants'
 import type { Level } from '@/ui/lib/members/levels'
 import type { Member } from '@/ui/lib/members/memberList'
+import { noSuchRow } from '@/ui/lib/sql'
 import { logged } from './memberActions'
 
 const idsOf = (members: Member[]) => members.map(({ id }) => id)
@@ -19,7 +20,7 @@ export async function batchChangeLevel(members: Member[], level?: Level): Promis
   const reply = await dbRun(sql, params)
   if (!reply.success) return fail('操作失败：', reply.error)
   const { changes } = reply.data
-  if (!changes) return fail('操作失败：', '记录不存在或已删除')
+  if (!changes) return fail('操作失败：', noSuchRow)
   return succeed(
     `成功修改 ${changes} 个会员等级为 ${level.name}`,
     logged('批量修改等级', `将 ${changes} 个会员等级修改为 ${level.name}`),
