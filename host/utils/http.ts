@@ -6,7 +6,7 @@ import { refuseBeyondLoopback } from './loopback'
 export interface HttpRequest {
   method: string
   headers?: Record<string, string>
-  body?: string
+  body?: string | Buffer
   /** Milliseconds without any activity, connecting included. */
   idleTimeout: number
 }

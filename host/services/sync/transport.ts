@@ -5,6 +5,7 @@ import { readRecord } from '@/common/json'
 import { httpRequest, type HttpRequest } from '@/host/utils/http'
 import type { Engine } from './engine'
 import { textOf, type Fields } from './fields'
+import { jsonBytes } from './jsonBytes'
 import { log } from './log'
 
 const REQUEST_TIMEOUT = 30_000
@@ -45,17 +46,17 @@ export function isNetworkError(error: unknown): boolean {
   return /socket timeout|network error|timeout of/i.test(messageOf(error))
 }
 
-export const hmac = (secretKey: string, text: string): string =>
-  createHmac('sha256', secretKey).update(text).digest('hex')
+export const hmac = (secretKey: string, ...parts: (string | Buffer)[]): string =>
+  parts.reduce((sum, part) => sum.update(part), createHmac('sha256', secretKey)).digest('hex')
 
-function buildSignatureHeaders(secretKey: string, body: string): Record<string, string> {
+function buildSignatureHeaders(secretKey: string, body: Buffer): Record<string, string> {
   if (!secretKey) return {}
   const timestamp = String(Date.now())
   const nonce = randomBytes(16).toString('hex')
   return {
     'X-Sign-Timestamp': timestamp,
     'X-Sign-Nonce': nonce,
-    'X-Signature': hmac(secretKey, `${timestamp}\n${nonce}\n${body}`),
+    'X-Signature': hmac(secretKey, `${timestamp}\n${nonce}\n`, body),
   }
 }
 
@@ -111,7 +112,7 @@ export async function postWithRetry(
   headers: Record<string, string> = { Authorization: config.syncToken },
 ): Promise<Fields> {
   const { origin, account, secretKey } = config
-  const body = JSON.stringify(data)
+  const body = await jsonBytes(data)
   const request = {
     method: 'POST',
     headers: {
