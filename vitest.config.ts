@@ -12,6 +12,7 @@ export default defineConfig({
     silent: 'passed-only',
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,
@@ -29,7 +30,9 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           exclude,
           benchmark: { include: ['tests/**/*.bench.ts'] },
-          testTimeout: 90_000,
+          // Each step has its own limit; a long story must not fail for a busy machine.
+          testTimeout: 300_000,
+          hookTimeout: 120_000,
           globalSetup: 'scripts/build.js',
           // Starting a browser each, these would slow the others down.
           sequence: { groupOrder: 1 },

@@ -36,9 +36,7 @@ test.runIf(process.platform === 'linux')(
 
     window.showOn(second)
     const place = async () => (await window.page.send('Browser.getWindowForTarget')).bounds
-    await vi.waitFor(async () =>
-      expect(await place()).toMatchObject({ left: 1920, width: 1280, windowState: 'fullscreen' }),
-    )
+    await expect.poll(place).toMatchObject({ left: 1920, width: 1280, windowState: 'fullscreen' })
 
     const gone = new Promise((resolve) => {
       const stop = onDisplayRemoved(({ id }) => {

@@ -45,7 +45,7 @@ test.runIf(process.platform === 'linux')(
       const request = { host: '127.0.0.1', port, path, headers: { host: 'mensaro.localhost' } }
       await new Promise((resolve) => get(request, (response) => resolve(response.destroy())))
     }
-    await expect.poll(openFiles, { timeout: 10_000 }).toBeLessThanOrEqual(before)
+    await expect.poll(openFiles).toBeLessThanOrEqual(before)
   },
 )
 

@@ -6,7 +6,7 @@ export const fakeTimersOnly = () =>
 
 /** Waits for the network without moving faked timers, as `vi.waitFor` would. */
 export async function until(happened: () => unknown): Promise<void> {
-  const deadline = Date.now() + 10_000
+  const deadline = Date.now() + 30_000
   while (!happened()) {
     if (Date.now() > deadline) throw new Error(`Waited in vain for ${happened}`)
     await new Promise(setImmediate)

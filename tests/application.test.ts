@@ -122,14 +122,10 @@ test('developer tools are closed, however they were opened', async () => {
   const browser = await app.browser.target().createCDPSession()
   const { targetInfo } = await (await app.page.createCDPSession()).send('Target.getTargetInfo')
   const tools = await browser.send('Target.openDevTools', { targetId: targetInfo.targetId })
-  await eventually(
-    async () => {
-      const { targetInfos } = await browser.send('Target.getTargets')
-      return targetInfos.every(({ targetId }) => targetId !== tools.targetId)
-    },
-    'the tools to close',
-    10_000,
-  )
+  await eventually(async () => {
+    const { targetInfos } = await browser.send('Target.getTargets')
+    return targetInfos.every(({ targetId }) => targetId !== tools.targetId)
+  }, 'the tools to close')
 })
 
 /** Changes a page's window as its user would, and waits for what the host makes of that. */
@@ -139,7 +135,7 @@ async function reshape(page: Page, bounds: Protocol.Browser.Bounds, expected: ob
   await session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'normal' } })
   await session.send('Browser.setWindowBounds', { windowId, bounds })
   const shape = async () => (await session.send('Browser.getWindowForTarget')).bounds
-  await expect.poll(shape, { timeout: 10_000 }).toMatchObject(expected)
+  await expect.poll(shape).toMatchObject(expected)
 }
 
 test('the main window keeps its least size', () =>

@@ -58,7 +58,7 @@ test('a dead page leaves a log that is sent, and the application can start again
   await browser.close()
   const log = join(app.dataDir, 'app.log')
   await eventually(() => readFileSync(log, 'utf8').includes('数据库连接已关闭'))
-}, 60_000)
+})
 
 test('a service that does not answer keeps nobody waiting before a dead page', async () => {
   answerDialogs('退出')

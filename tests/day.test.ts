@@ -1,15 +1,13 @@
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/application'
 import { answerDialogs } from '@/testing/dialogs'
 import { startFakePrinter } from '@/testing/fakePrinter'
 import { onScreen } from '@/testing/screen'
 import { trySignIn } from '@/testing/staff'
 import { nextSecond, stepsOn } from '@/testing/steps'
-
-vi.setConfig({ testTimeout: 180_000 })
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 

@@ -39,6 +39,6 @@ test('no page complains when it is opened and left, or leaves a timer or listene
   for (const route of tour.routes) await tour.visit(route)
   await tour.visit('/about')
   // Time-outs end by themselves.
-  await expect.poll(() => tour.aliveSince(before), { timeout: 20_000 }).toEqual([])
+  await expect.poll(() => tour.aliveSince(before)).toEqual([])
   expect(complaints).toEqual([])
-}, 180_000)
+})

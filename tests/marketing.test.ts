@@ -112,7 +112,7 @@ test('a promotion of each kind changes the price at the cashier as its editor sa
   expect(await query('SELECT dish_name FROM order_items WHERE is_gift')).toEqual([
     { dish_name: '凉菜' },
   ])
-}, 90_000)
+})
 
 test('the tools show those promotions, their conflicts and what they brought', async () => {
   const close = () => key('Escape')
@@ -137,4 +137,4 @@ test('the tools show those promotions, their conflicts and what they brought', a
   await press('活动日历')
   await click('.month .today')
   await says('满100减10')
-}, 60_000)
+})

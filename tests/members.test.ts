@@ -148,7 +148,7 @@ test('the books agree to the fen from a registration to the closing of the accou
   expect(await query('SELECT phone, name, status FROM members')).toEqual([
     { phone: '13800000001#DEL#1', name: '已注销会员', status: 0 },
   ])
-}, 90_000)
+})
 
 test('a selection spans pages, and the quick search leads to the member', async () => {
   const { page } = app
@@ -181,4 +181,4 @@ test('a selection spans pages, and the quick search leads to the member', async 
   await press('查看详情')
   await says('会员详情')
   await says('手机号\t13900000039')
-}, 60_000)
+})

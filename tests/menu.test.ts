@@ -1,14 +1,12 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
 import { answerDialogs } from '@/testing/dialogs'
 import { onScreen } from '@/testing/screen'
 import { addStaff, signInAs } from '@/testing/staff'
 import { stepsOn } from '@/testing/steps'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))
 const photo = join(home, 'photo.png')

@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import { onScreen } from '@/testing/screen'
 import { addStaff, signInAs, staffPassword, trySignIn } from '@/testing/staff'
 import { stepsOn } from '@/testing/steps'
 import type { Role } from '@/ui/lib/staff/permissions'
 
 let app: RunningApplication
+const { goTo, says } = onScreen(() => app.page)
 const { replaceFirstPassword } = stepsOn(() => app.page)
 beforeAll(async () => {
   app = await startApplication({ env: { MENSARO_ADMIN_PASSWORD: 'initial one' } })
@@ -15,10 +17,7 @@ afterAll(() => app?.stop())
 // Every reload begins at the sign-in page.
 beforeEach(async () => void (await app.page.reload()))
 
-const says = (text: string) =>
-  app.page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
-const goTo = (path: string) => app.page.evaluate((hash) => void (location.hash = hash), path)
-const at = (path: string) => eventually(() => app.page.url().endsWith(`#${path}`), path, 5000)
+const at = (path: string) => eventually(() => app.page.url().endsWith(`#${path}`), path)
 
 test.each<[Role, number, string, string?]>([
   ['老板', 17, '/settings'],
@@ -62,6 +61,7 @@ test('an initial password has to be replaced before anything else', async () => 
   await trySignIn(app.page, 'admin', 'initial one')
   await says('首次登录请修改密码')
   await app.page.goBack()
+  await at('/login')
   await goTo('/settings')
   await at('/login')
   await says('首次登录请修改密码')

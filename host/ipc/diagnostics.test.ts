@@ -14,6 +14,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startPeriodicErrorLogUpload } from '@/host/services/diagnostics/errorLogUpload'
 import { appVersion } from '@/shell/build'
 import { startFakeDiagnostics, type Upload } from '@/testing/fakeDiagnostics'
+import { until } from '@/testing/timers'
 import { diagnosticsHandlers as diagnostics } from './diagnostics'
 
 let service: Awaited<ReturnType<typeof startFakeDiagnostics>>
@@ -171,7 +172,7 @@ test('sends the five newest crash logs every three hours, and cleans old ones on
   startPeriodicErrorLogUpload()
   vi.advanceTimersByTime(3000 + 3 * 60 * 60 * 1000)
   vi.useRealTimers()
-  await vi.waitUntil(() => service.requests.length >= 6, 10_000)
+  await until(() => service.requests.length >= 6)
   const [check, ...uploads] = service.requests as Upload[]
   expect(check.path).toBe('/client/network/check')
   expect(uploads.map(({ form }) => (form[0][1] as { text: string }).text).join('')).toBe('76543')

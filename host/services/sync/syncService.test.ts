@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { pauses, tillAndOffice } from '@/testing/till'
-import { fakeTimersOnly } from '@/testing/timers'
+import { fakeTimersOnly, until } from '@/testing/timers'
 import { getDirtyCounts } from './push/dirtyCounts'
 import { SyncService } from './syncService'
 
@@ -75,7 +75,7 @@ test('a push that is under way refuses a second one, and outlives the switch', a
   const { office, sync, marks } = await tillAndOffice()
   const release = office.hold('push')
   const cycle = sync.syncCycle()
-  await vi.waitUntil(() => office.received('push').length)
+  await until(() => office.received('push').length)
   expect(await sync.push()).toEqual({
     success: false,
     message: '推送进行中，本次跳过',
@@ -107,7 +107,7 @@ test('an outage queues each type once, and the first good cycle empties the queu
 test('enabling without a secret fails at every cycle, in words, and sends nothing', async () => {
   const { office, sync, events } = await tillAndOffice()
   sync.enable({ ...office.account, secretKey: undefined })
-  await vi.waitUntil(() => events('sync:failed').length === 2)
+  await until(() => events('sync:failed').length === 2)
   expect(events('sync:failed')).toEqual([
     { direction: 'push', message: '同步配置不完整' },
     { direction: 'pull', message: '同步配置不完整' },
@@ -122,7 +122,7 @@ test.each(['auth', 'push', 'pull'])(
     office.add('dish', { name: '米饭', price: 2, image: '/uploads/rice.png' })
     const release = office.hold(name)
     const cycle = sync.syncCycle()
-    await vi.waitUntil(() => office.received(name).length)
+    await until(() => office.received(name).length)
     db.close()
     release()
     await cycle

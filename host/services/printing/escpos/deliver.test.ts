@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startFakePrinter } from '@/testing/fakePrinter'
+import { until } from '@/testing/timers'
 import { deliver } from './deliver'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
@@ -44,7 +45,7 @@ describe('a network printer', () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const stuck = deliver(printer.config, Buffer.alloc(30_000_000, 'x'), '发送命令失败: ')
     const reply = expect(stuck).rejects.toThrow('发送命令失败: 发送打印数据 超时 (10000ms)')
-    await vi.waitFor(() => expect(printer.mostAtOnce).toBe(1))
+    await until(() => printer.mostAtOnce === 1)
     await vi.advanceTimersByTimeAsync(10_000)
     await reply
     vi.useRealTimers()
@@ -56,14 +57,12 @@ describe('jobs at the same time', () => {
   test('go one after another on one device, side by side on two', async () => {
     const [kitchen, bar] = await Promise.all([start(), start()])
     const jobs = ['one', 'two', 'three'].map((text) => Buffer.from(text))
-    const started = Date.now()
-    await Promise.all([
-      ...jobs.map((job) => deliver(kitchen.config, job)),
-      deliver(bar.config, ticket),
-    ])
+    const inKitchen = Promise.all(jobs.map((job) => deliver(kitchen.config, job)))
+    await deliver(bar.config, ticket)
+    expect(kitchen.jobs.length).toBeLessThan(jobs.length)
+    await inKitchen
     expect(kitchen.jobs).toEqual(jobs)
     expect(kitchen.mostAtOnce).toBe(1)
     expect(bar.jobs).toEqual([ticket])
-    expect(Date.now() - started).toBeLessThan(800)
   })
 })
