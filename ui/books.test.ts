@@ -76,15 +76,17 @@ function staffOf(store: Store, diary: Entry[]) {
   /** The longest standing dialog is confirmed between this one's last read and its write. */
   async function confirmOvertaken(step: Step, dialog: Dialog) {
     const { transaction } = window.mensaro.db
+    let rival: Promise<void> | undefined
     const overtaking = vi
       .spyOn(window.mensaro.db, 'transaction')
       .mockImplementation(async (statements) => {
         overtaking.mockRestore()
         wait(1)
-        await confirm(...standing.shift()!)
+        await (rival = confirm(...standing.shift()!))
         return transaction(statements)
       })
-    await confirm(step, dialog)
+    // The page takes what the rival's checks throw for a failed write.
+    await confirm(step, dialog).finally(() => rival)
     overtaking.mockRestore()
   }
 
