@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
 import { messageOf } from '@/common/error'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import {
   closeGatewayPaymentOrder,
@@ -38,24 +39,24 @@ export function useBarcodePayment(
     const reply = await gatewayMicropay(outTradeNo, authCode, amount, body)
     if (!reply.success) {
       const message = reply.message || '付款码支付失败'
-      return void (isLostReply(message) ? warn(uncertain) : ElMessage.error(message))
+      return void (isLostReply(message) ? warn(uncertain) : fail('', message))
     }
     const { orderNo, channel = chosen, paySuccess, needQuery } = reply.data
-    const succeed = (paidBy: PaymentChannel = channel) => {
-      ElMessage.success('支付成功')
+    const report = (paidBy: PaymentChannel = channel) => {
+      succeed('支付成功')
       onPaid({ channel: paidBy, amount, payment: { outTradeNo, platformOrderNo: orderNo } })
     }
-    if (paySuccess) return succeed()
-    if (!needQuery) return void ElMessage.error('支付失败，请重试')
+    if (paySuccess) return report()
+    if (!needQuery) return fail('', '支付失败，请重试')
 
     ElMessage.info('正在处理支付...')
     for (let round = 0; round <= rounds; round++) {
       if (round < rounds) await pause(roundTime)
       const state = await queryGatewayPaymentOrder(orderNo)
       if (!state.success) continue
-      if (state.data.status === 'success') return succeed(state.data.channel)
+      if (state.data.status === 'success') return report(state.data.channel)
       if (round < rounds && ['failed', 'closed'].includes(state.data.status)) {
-        return void ElMessage.error('支付失败')
+        return fail('', '支付失败')
       }
     }
     const closed = await closeGatewayPaymentOrder(orderNo)
@@ -65,16 +66,16 @@ export function useBarcodePayment(
   async function handleBarcodeSubmit() {
     if (barcodeSubmitting.value) return
     const code = barcodeInput.value.trim()
-    if (!code) return void ElMessage.warning('请输入或扫描付款码')
+    if (!code) return refuse('请输入或扫描付款码')
     if (code.length < 16 || code.length > 24) {
       barcodeInput.value = ''
-      return void ElMessage.warning('付款码格式不正确，请重新扫描')
+      return refuse('付款码格式不正确，请重新扫描')
     }
     barcodeSubmitting.value = true
     try {
       await charge(code)
     } catch (error) {
-      ElMessage.error(`付款码支付失败: ${messageOf(error) || '未知错误'}`)
+      fail('付款码支付失败: ', messageOf(error))
     } finally {
       barcodeInput.value = ''
       barcodeSubmitting.value = false

@@ -1,11 +1,12 @@
-import { ElMessage, ElMessageBox } from 'element-plus'
+import { ElMessage } from 'element-plus'
 import { computed, ref } from 'vue'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo, yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail } from '@/ui/core/actions'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
+import { showNotice } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
@@ -13,6 +14,7 @@ import { promptPrintReceipt } from '@/ui/core/printing/receipts'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
+import { announceTables } from '@/ui/core/tableChanges'
 import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
 import { findOrderChange } from '@/ui/lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/checkout/sale'
@@ -207,10 +209,10 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   async function submitCheckout(online?: PaidOnline) {
     if (online) paid.value = online
     if (submitting.value) return
-    if (committed) return void ElMessage.warning('本次结账已完成，请勿重复提交')
+    if (committed) return refuse('本次结账已完成，请勿重复提交')
     if (isCash.value && cashReceived.value >= tooMuchCash) {
       cashText.value = ''
-      return void ElMessage.warning('实收金额须小于100万元；扫付款码请先打开「扫码盒子」')
+      return refuse('实收金额须小于100万元；扫付款码请先打开「扫码盒子」')
     }
     submitting.value = true
     try {
@@ -254,7 +256,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       }
 
       committed = true
-      ElMessage.success('结账成功！')
+      succeed('结账成功！')
       if (member?.missing) {
         ElMessage.warning(
           `会员 ${request.memberInfo?.name} 档案已不存在，本单积分与累计消费未记账，请人工处理`,
@@ -268,14 +270,14 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
           content: `订单${orderNo} 满赠活动「${request.fullGiftActivity?.name}」${gift.remark}`,
         })
       }
-      window.mensaro.table.notifyChanged()
+      announceTables()
       void autoPrintKitchenOrder(orderNo)
       onDone(orderNo)
       void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label })
     } catch (error) {
       // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
       if (messageOf(error) === orderNoTaken) newOrderNo = generateOrderNo()
-      ElMessage.error(`结账失败：${messageOf(error)}`)
+      fail('结账失败：', messageOf(error))
     } finally {
       submitting.value = false
     }
@@ -286,11 +288,11 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     if (!paid.value || committed) return
     const { amount, payment } = paid.value
     const number = payment?.platformOrderNo ?? payment?.outTradeNo ?? '无'
-    ElMessageBox.alert(
+    void showNotice(
       `已在线收款 ${yuanText(amount)}，但订单未入账。\n平台单号：${number}\n请核实后退款，或重新结账时勿再次收款。`,
       '收款未入账',
-      { type: 'warning', confirmButtonText: '知道了' },
-    ).catch(() => {})
+      '知道了',
+    )
   }
 
   return {

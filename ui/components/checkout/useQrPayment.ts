@@ -2,6 +2,7 @@ import { ElMessage, ElMessageBox } from 'element-plus'
 import { onScopeDispose, ref } from 'vue'
 import { messageOf } from '@/common/error'
 import type { PaymentResult } from '@/host/bridge/events'
+import { fail, succeed } from '@/ui/core/actions'
 import { useCustomerScreen } from '@/ui/core/customerScreen'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -72,8 +73,8 @@ export function useQrPayment(
     stop()
     // The question whether the customer has paid may still stand there.
     ElMessageBox.close()
-    if (success) ElMessage.success('支付成功！')
-    else ElMessage.error(next === 'failed' ? '支付失败' : '订单已关闭')
+    if (success) succeed('支付成功！')
+    else fail('', next === 'failed' ? '支付失败' : '订单已关闭')
     void screen.showPaymentComplete({
       success,
       amount,
@@ -129,7 +130,7 @@ export function useQrPayment(
     } catch (failure) {
       status.value = 'refused'
       error.value = messageOf(failure) || '创建支付订单失败，请检查在线支付配置'
-      return void ElMessage.error(error.value)
+      return fail('', error.value)
     }
     status.value = 'pending'
     void screen.showPayment(paymentScreen(channel, amount, qrCode.value))

@@ -1,7 +1,8 @@
-import { ElMessage, ElMessageBox } from 'element-plus'
+import { ElMessageBox } from 'element-plus'
 import { h } from 'vue'
 import { messageOf } from '@/common/error'
 import { yuanText } from '@/common/money'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { createLogger } from '@/ui/core/log'
@@ -30,7 +31,7 @@ const log = createLogger('Print')
 function showPrintFailure(reason: string) {
   const message = plainReason(reason)
   if (message.length <= 100 && !message.includes('\n')) {
-    return void ElMessage.error(`打印失败：${message}`)
+    return void fail('打印失败：', message)
   }
   ElMessageBox.alert(message, '打印失败', { confirmButtonText: '知道了' }).catch(() => {})
 }
@@ -88,7 +89,7 @@ export async function printReceiptCopies(
 ) {
   const printer = await getActivePrinter('cashier')
   if (!printer) {
-    ElMessage.warning('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
+    refuse('未找到可用的收银打印机，请先在打印管理中添加收银打印机')
     return null
   }
   const [template, storeName, customerNoLabel, copies] = await Promise.all([
@@ -149,7 +150,7 @@ export async function printReceipt(
     const result = await printReceiptCopies(order, lines)
     if (!result) return
     if (!result.success) return showPrintFailure(result.error || '全部份数打印失败')
-    ElMessage.success('打印成功')
+    succeed('打印成功')
     if (labels) await printLabels(order, lines)
   } catch (error) {
     showPrintFailure(messageOf(error))

@@ -20,6 +20,12 @@ export interface LogEntry {
   type?: OperationType
 }
 
+export const entriesOf = (module: string) => (action: string, content: string) => ({
+  module,
+  action,
+  content,
+})
+
 function entryStatement(entry: LogEntry, at: string): GuardedStatement {
   const operator = entry.operator ?? getCurrentOperatorName()
   const employeeId = entry.employeeId ?? getCurrentOperatorId()

@@ -1,5 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import { roundTo } from '@/common/money'
+import type { QueryRows } from '@/common/sql'
+import { readRows } from '@/ui/lib/read'
 
 export interface SpecItem {
   id: Id
@@ -26,6 +28,25 @@ export interface SpecData {
   /** Yuan for one unit. */
   finalPrice: number
   specText: string | null
+}
+
+/** The groups and items that are on offer. */
+export async function readSpecGroups(query: QueryRows, dishId: Id): Promise<SpecGroup[]> {
+  const groups = await readRows<SpecGroup>(
+    query,
+    'SELECT * FROM dish_spec_groups WHERE dish_id = ? AND status = 1 ORDER BY sort, id',
+    [dishId],
+  )
+  return Promise.all(
+    groups.map(async (group) => ({
+      ...group,
+      items: await readRows<SpecItem>(
+        query,
+        'SELECT * FROM dish_spec_items WHERE group_id = ? AND status = 1 ORDER BY sort, id',
+        [group.id],
+      ),
+    })),
+  )
 }
 
 export const isChosen = (selections: SpecSelections, group: SpecGroup, item: SpecItem): boolean =>

@@ -1,15 +1,15 @@
-import { ElMessage } from 'element-plus'
 import { watch, type Ref } from 'vue'
 import { yuanText } from '@/common/money'
+import { succeed } from '@/ui/core/actions'
 import type { CartPrice } from '@/ui/lib/cart/pricing'
 
 /** Tells the cashier of each promotion as the cart reaches it. */
 export function announcePromotions(price: Readonly<Ref<CartPrice>>) {
   const announce = (notice: () => string | false | null | undefined) =>
-    watch(notice, (text) => text && ElMessage.success(text))
+    watch(notice, (text) => text && succeed(text))
   const announceFirst = (amount: () => number, label: string) =>
     watch(amount, (now, before) => {
-      if (now > 0 && !before) ElMessage.success(`${label}：-${yuanText(now)}`)
+      if (now > 0 && !before) succeed(`${label}：-${yuanText(now)}`)
     })
 
   announce(() => {

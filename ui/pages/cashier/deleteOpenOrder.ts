@@ -1,6 +1,7 @@
 import type { GuardedStatement } from '@/common/sql'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { printKitchenNotice, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
+import { announceTables } from '@/ui/core/tableChanges'
 import { readRow } from '@/ui/lib/read'
 
 interface DeletedOrder {
@@ -22,7 +23,7 @@ export async function deleteOpenOrder(
   )
   const reply = await dbTransaction(statements)
   if (!reply.success) throw new Error(reply.error)
-  window.mensaro.table.notifyChanged()
+  announceTables()
   if (status !== 'confirmed' && !printedLine && !ticket) return
 
   const lines = [

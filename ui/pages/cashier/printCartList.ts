@@ -1,5 +1,5 @@
-import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { printReceiptCopies } from '@/ui/core/printing/receipts'
 import { getCurrentOperatorId } from '@/ui/core/staff/user'
 import type { CartState } from '@/ui/lib/cart/cart'
@@ -28,7 +28,7 @@ function promotionBreakdown(
 }
 
 async function print(cart: CartState, price: CartPrice) {
-  if (!cart.cartItems.length) return void ElMessage.warning('购物车为空，无法打印清单')
+  if (!cart.cartItems.length) return refuse('购物车为空，无法打印清单')
   const now = new Date()
   const order = {
     order_no: cart.resumedOrderNo ?? `QD${formatDate(now, 'YYYYMMDDHHmmss')}`,
@@ -57,10 +57,10 @@ async function print(cart: CartState, price: CartPrice) {
     promotions: promotionBreakdown(cart, price),
   })
   if (!result) return
-  if (result.success) ElMessage.success(`清单打印成功（${result.copies} 份）`)
-  else ElMessage.error(`清单打印失败：${plainReason(result.error || '未知错误')}`)
+  if (result.success) succeed(`清单打印成功（${result.copies} 份）`)
+  else fail('清单打印失败：', plainReason(result.error || '未知错误'))
 }
 
 /** Prints the cart as it stands; no order is stored or changed. */
 export const printCartList = (cart: CartState, price: CartPrice) =>
-  print(cart, price).catch((error) => ElMessage.error(`打印清单失败：${messageOf(error)}`))
+  print(cart, price).catch((error) => fail('打印清单失败：', messageOf(error)))

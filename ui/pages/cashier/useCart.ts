@@ -3,7 +3,7 @@ import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch
 import { messageOf } from '@/common/error'
 import { sameId } from '@/common/id'
 import { formatAmount } from '@/common/money'
-import { fail } from '@/ui/core/actions'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -31,6 +31,7 @@ import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
+import { serveLineStatement } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
 
 /** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
@@ -107,7 +108,7 @@ export function useCart(onEdited: () => void = () => {}) {
         sameId(price.value.matchedFullGift?.id, activity?.id),
       )
       .catch((error) => console.error('读取满赠菜品失败:', error))
-    if (notice) ElMessage.success(notice)
+    if (notice) succeed(notice)
     onEdited()
   }
   let giftFollowed: Promise<void> | undefined
@@ -138,9 +139,9 @@ export function useCart(onEdited: () => void = () => {}) {
     // A second tap while the dishes were being read must not sell the combo twice.
     if (cart.cartItems.length) return
     const refusal = refuseCombo(items, settings.stock)
-    if (refusal) return void ElMessage.warning(refusal)
+    if (refusal) return refuse(refusal)
     cart.cartItems.push(...comboLines(combo, items, `combo_${Date.now()}`))
-    ElMessage.success(`已添加套餐：${combo.name}`)
+    succeed(`已添加套餐：${combo.name}`)
     onEdited()
   }
 
@@ -155,7 +156,7 @@ export function useCart(onEdited: () => void = () => {}) {
       deleteServed: canDeleteServedDish(),
       give: hasPermission('gift_dish'),
     })
-    if (refusal) ElMessage.warning(refusal)
+    if (refusal) refuse(refusal)
     else onEdited()
   }
 
@@ -173,7 +174,7 @@ export function useCart(onEdited: () => void = () => {}) {
     const lines = operations.linesRemovedWith(cart, line)
     const served = lines.find(({ serving_status }) => serving_status === 1)
     if (served) {
-      if (!canDeleteServedDish()) return void ElMessage.error(operations.needsServedRight)
+      if (!canDeleteServedDish()) return fail('', operations.needsServedRight)
       const question = `"${served.name}"已上菜，确定要删除吗？`
       if (!(await confirmAction(question, { title: '删除已上菜菜品' }))) return
     }
@@ -186,30 +187,30 @@ export function useCart(onEdited: () => void = () => {}) {
   }
 
   function toggleLineGift(index: number) {
-    if (!hasPermission('gift_dish')) return void ElMessage.error(operations.needsGiftRight)
+    if (!hasPermission('gift_dish')) return fail('', operations.needsGiftRight)
     const line = cart.cartItems[index]
     line.is_gift = line.is_gift ? 0 : 1
-    ElMessage.success(`${line.name} ${line.is_gift ? '已标记为赠送' : '已取消赠送'}`)
+    succeed(`${line.name} ${line.is_gift ? '已标记为赠送' : '已取消赠送'}`)
     onEdited()
   }
 
   function applyItemDiscount({ index, discountRate }: { index: number; discountRate: number }) {
     cart.cartItems[index].discount_rate = discountRate
-    ElMessage.success(`已设置单品${discountRate}折`)
+    succeed(`已设置单品${discountRate}折`)
     onEdited()
   }
 
   async function toggleFreeOrder() {
     if (cart.isFreeOrder) {
       cart.isFreeOrder = false
-      return void ElMessage.success('已取消免单')
+      return succeed('已取消免单')
     }
-    if (!canFreeOrder()) return void ElMessage.error('您没有免单权限')
+    if (!canFreeOrder()) return fail('', '您没有免单权限')
     const amount = formatAmount(price.value.originalAmount)
     const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
     if (!(await confirmAction(question, { title: '免单确认' }))) return
     cart.isFreeOrder = true
-    ElMessage.success('已设置免单')
+    succeed('已设置免单')
   }
 
   async function markLineServed(index: number) {
@@ -217,23 +218,21 @@ export function useCart(onEdited: () => void = () => {}) {
     const id = line.order_item_id
     if (id == null) return
     if (!(await confirmAction(`确认将"${line.name}"标记为已上菜？`, { title: '确认上菜' }))) return
-    const reply = await dbRun(
-      'UPDATE order_items SET serving_status = 1 WHERE id = ? AND COALESCE(status, 0) <> 2',
-      [id],
-    )
+    const { sql, params } = serveLineStatement(id)
+    const reply = await dbRun(sql, params)
     if (!reply.success || !reply.data.changes) {
       const reason = reply.success ? '该菜品已退或订单已变化，请重新取单' : reply.error
-      return void ElMessage.error(`上菜标记失败：${reason}`)
+      return fail('上菜标记失败：', reason)
     }
     keepServed(history, id)
     line.serving_status = 1
-    ElMessage.success('上菜成功')
+    succeed('上菜成功')
   }
 
   function restoreLines(lines: CartLine[] | null, notice: string) {
     if (!lines) return
     cart.cartItems = lines
-    ElMessage.success(notice)
+    succeed(notice)
     onEdited()
   }
 
@@ -245,7 +244,7 @@ export function useCart(onEdited: () => void = () => {}) {
   function applyResumedOrder(order: ResumedOrder) {
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
-    ElMessage.success('取单成功')
+    succeed('取单成功')
     onEdited()
   }
 
@@ -262,7 +261,7 @@ export function useCart(onEdited: () => void = () => {}) {
     if (!saved) return localStorage.removeItem(savedCartKey)
     if (saved.isFreeOrder && !canFreeOrder()) {
       saved.isFreeOrder = false
-      ElMessage.warning('您没有免单权限，已取消免单')
+      refuse('您没有免单权限，已取消免单')
     }
     Object.assign(cart, saved)
     Object.assign(history, newHistory(saved.cartItems))
@@ -273,7 +272,7 @@ export function useCart(onEdited: () => void = () => {}) {
     const orderNo = saved.newOrderNo
     const stored = await dbGet('SELECT status FROM orders WHERE order_no = ?', [orderNo])
     if (!orderNo || !stored.success || !stored.data) {
-      return void ElMessage.success('已恢复之前的收银数据')
+      return succeed('已恢复之前的收银数据')
     }
     if (cart.newOrderNo !== orderNo) return
     Object.assign(cart, emptyCart())
@@ -305,12 +304,12 @@ export function useCart(onEdited: () => void = () => {}) {
     toggleFreeOrder,
     markLineServed,
     applyMember: (member: Parameters<typeof operations.applyMember>[1]) =>
-      ElMessage.success(operations.applyMember(cart, member)),
+      succeed(operations.applyMember(cart, member)),
     clearMember: () => operations.clearMember(cart),
     selectTable: (table: Parameters<typeof operations.selectTable>[1]) =>
-      ElMessage.success(operations.selectTable(cart, table)),
+      succeed(operations.selectTable(cart, table)),
     switchOrderMode: (mode: CartState['orderMode']) =>
-      ElMessage.success(operations.switchOrderMode(cart, mode)),
+      succeed(operations.switchOrderMode(cart, mode)),
     undo: () => restoreLines(undoLines(history), '已撤销'),
     redo: () => restoreLines(redoLines(history), '已重做'),
     resetCart,

@@ -2,6 +2,7 @@ import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
 import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -9,6 +10,7 @@ import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
+import { announceTables } from '@/ui/core/tableChanges'
 import { clearMember, needsServedRight } from '@/ui/lib/cart/cartOperations'
 import {
   clearedTooLateMessage,
@@ -42,7 +44,7 @@ export function useOpenOrders(
     try {
       await action()
     } catch (error) {
-      ElMessage.error(`${failure}${messageOf(error)}`)
+      fail(failure, messageOf(error))
     } finally {
       busy.value = false
       isStoring.value = false
@@ -75,20 +77,20 @@ export function useOpenOrders(
   const placeOrder = () =>
     exclusively('下单失败：', async () => {
       const missing = findMissingChoice(cart)
-      if (missing) return void ElMessage.warning(missing)
+      if (missing) return refuse(missing)
       if (cart.resumedOrderStatus === 'confirmed') return
       const orderNo = await store('confirmed')
-      ElMessage.success(`下单成功！订单号：${orderNo}`)
-      if (cart.currentTable) window.mensaro.table.notifyChanged()
+      succeed(`下单成功！订单号：${orderNo}`)
+      if (cart.currentTable) announceTables()
       void autoPrintKitchenOrder(orderNo)
       resetCart()
     })
 
   const holdOrder = () =>
     exclusively('挂单失败：', async () => {
-      if (!cart.cartItems.length) return void ElMessage.warning('点菜单为空')
+      if (!cart.cartItems.length) return refuse('点菜单为空')
       await store('pending')
-      ElMessage.success('挂单成功')
+      succeed('挂单成功')
       resetCart()
     })
 
@@ -103,7 +105,7 @@ export function useOpenOrders(
       const orderNo = cart.resumedOrderNo
       if (!orderNo) return leaveOrder()
       if (cart.cartItems.some((line) => line.serving_status === 1) && !canDeleteServedDish()) {
-        return void ElMessage.error(needsServedRight)
+        return fail('', needsServedRight)
       }
       const question = '当前订单已下单/挂单，清空将取消该订单。是否继续？'
       if (!(await confirmAction(question, { title: '确认清空' }))) return
@@ -124,17 +126,17 @@ export function useOpenOrders(
   const reuseLastOrder = (dishes: Dish[]) =>
     exclusively('复用上一单失败：', async () => {
       if (hasCombo(cart.cartItems)) {
-        return void ElMessage.warning('已选择套餐，不能再添加其他菜品')
+        return refuse('已选择套餐，不能再添加其他菜品')
       }
       const userId = getCurrentUserId()
       const order = userId === null ? null : await readLastOrder(dbQuery, userId)
-      if (!order) return void ElMessage.warning('未找到可复用的订单')
-      if (!order.lines.length) return void ElMessage.warning('该订单没有商品')
+      if (!order) return refuse('未找到可复用的订单')
+      if (!order.lines.length) return refuse('该订单没有商品')
       const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
       if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
       const { added, warnings } = reuseOrder(cart, order, dishes)
-      for (const warning of warnings) ElMessage.warning(warning)
-      ElMessage.success(`已添加 ${added} 个商品到购物车`)
+      for (const warning of warnings) refuse(warning)
+      succeed(`已添加 ${added} 个商品到购物车`)
       onEdited()
     })
 

@@ -1,10 +1,10 @@
-import { ElMessage } from 'element-plus'
-import { computed, reactive, ref, shallowRef, type Ref } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail } from '@/ui/core/actions'
+import { fail, refuse, succeed } from '@/ui/core/actions'
+import { useBusy } from '@/ui/core/busy'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
 import { useLoad } from '@/ui/core/loading'
 import { getActivePrinter } from '@/ui/core/printing/printing'
@@ -39,9 +39,6 @@ export function useShift(onChanged: () => void) {
     () => readActiveEmployees(dbQuery),
     [],
   )
-  const busy = ref(false)
-  /** Apart from `busy`: the system's print dialog may stand open while the shift is closed. */
-  const printing = ref(false)
 
   const opening = reactive<{ shiftType: string; reserve?: number }>({
     shiftType: '早班',
@@ -68,7 +65,7 @@ export function useShift(onChanged: () => void) {
 
   async function loadCurrentShift() {
     const reply = await dbGet<Shift>(openShiftSql)
-    if (!reply.success) return void ElMessage.error(`读取班次失败: ${reply.error}`)
+    if (!reply.success) return fail('读取班次失败: ', reply.error)
     const open = reply.data ?? null
     figures.value = open && (await readFigures(open, '读取班次数据失败: '))
     shift.value = open
@@ -85,101 +82,87 @@ export function useShift(onChanged: () => void) {
     if (reply.success) history.value = reply.data
   }
 
-  async function exclusively(running: Ref<boolean>, action: () => Promise<unknown>) {
-    if (running.value) return
-    running.value = true
-    try {
-      await action()
-    } finally {
-      running.value = false
+  const [openShift, isOpening] = useBusy(async () => {
+    const open = await dbGet(openShiftSql)
+    if (open.success && open.data) {
+      refuse('已有进行中的班次，请先结束')
+      return loadCurrentShift()
     }
-  }
+    if (opening.reserve == null) return refuse('请输入备用金')
+    if (getCurrentOperatorId() === null) {
+      return fail('', '登录状态已失效，请重新登录后再开班')
+    }
+    const { shiftType, reserve } = opening
+    const reply = await dbTransaction(
+      openShiftStatements({ shiftType, reserve, now: localNow(), ...operator() }),
+    )
+    if (!reply.success) return fail('', describeOpeningFailure(reply.error))
+    succeed('班次已开始')
+    await loadCurrentShift()
+    onChanged()
+  })
 
-  const openShift = () =>
-    exclusively(busy, async () => {
-      const open = await dbGet(openShiftSql)
-      if (open.success && open.data) {
-        ElMessage.warning('已有进行中的班次，请先结束')
-        return loadCurrentShift()
+  const [closeShift, isClosing] = useBusy(async () => {
+    const open = shift.value
+    const { actualCash, endEmployeeId, remark } = closing
+    if (!open) return
+    if (actualCash == null) return refuse('请输入实际现金')
+    const askForReason = () => refuse('存在现金差异，请填写差异原因（关班后不可补录）')
+    const explained = difference.value
+    if (needsReason(explained, closing.differenceReason)) return askForReason()
+
+    const latest = await readFigures(open, '结束班次失败: ')
+    if (!latest) return
+    figures.value = latest
+    // A reason stands for the difference that it was typed for.
+    if (difference.value !== explained) closing.differenceReason = ''
+    if (needsReason(difference.value, closing.differenceReason)) return askForReason()
+
+    const reply = await dbTransaction(
+      closeShiftStatements({
+        shift: open,
+        figures: latest,
+        actualCash,
+        differenceReason: closing.differenceReason,
+        endEmployeeId,
+        remark,
+        ...operator(),
+      }),
+    )
+    if (!reply.success) return fail('结束班次失败: ', reply.error)
+    succeed('班次已结束')
+    shift.value = null
+    await loadShiftHistory()
+    onChanged()
+  })
+
+  const [printShiftReport, printing] = useBusy(async () => {
+    if (!shift.value || !figures.value) return
+    const html = buildShiftReportHtml(shift.value, figures.value.stats, localNow())
+    const printer = await getActivePrinter('cashier')
+    try {
+      if (printer?.device_name) {
+        const reply = await window.mensaro.print.receipt({
+          html,
+          printerName: printer.device_name,
+        })
+        if (reply.success) return succeed('打印成功')
+        console.error('小票机打印失败，回退系统打印:', reply.error)
       }
-      if (opening.reserve == null) return void ElMessage.warning('请输入备用金')
-      if (getCurrentOperatorId() === null) {
-        return void ElMessage.error('登录状态已失效，请重新登录后再开班')
-      }
-      const { shiftType, reserve } = opening
-      const reply = await dbTransaction(
-        openShiftStatements({ shiftType, reserve, now: localNow(), ...operator() }),
-      )
-      if (!reply.success) return void ElMessage.error(describeOpeningFailure(reply.error))
-      ElMessage.success('班次已开始')
-      await loadCurrentShift()
-      onChanged()
-    })
-
-  const closeShift = () =>
-    exclusively(busy, async () => {
-      const open = shift.value
-      const { actualCash, endEmployeeId, remark } = closing
-      if (!open) return
-      if (actualCash == null) return void ElMessage.warning('请输入实际现金')
-      const askForReason = () =>
-        void ElMessage.warning('存在现金差异，请填写差异原因（关班后不可补录）')
-      const explained = difference.value
-      if (needsReason(explained, closing.differenceReason)) return askForReason()
-
-      const latest = await readFigures(open, '结束班次失败: ')
-      if (!latest) return
-      figures.value = latest
-      // A reason stands for the difference that it was typed for.
-      if (difference.value !== explained) closing.differenceReason = ''
-      if (needsReason(difference.value, closing.differenceReason)) return askForReason()
-
-      const reply = await dbTransaction(
-        closeShiftStatements({
-          shift: open,
-          figures: latest,
-          actualCash,
-          differenceReason: closing.differenceReason,
-          endEmployeeId,
-          remark,
-          ...operator(),
-        }),
-      )
-      if (!reply.success) return void ElMessage.error(`结束班次失败: ${reply.error}`)
-      ElMessage.success('班次已结束')
-      shift.value = null
-      await loadShiftHistory()
-      onChanged()
-    })
-
-  const printShiftReport = () =>
-    exclusively(printing, async () => {
-      if (!shift.value || !figures.value) return
-      const html = buildShiftReportHtml(shift.value, figures.value.stats, localNow())
-      const printer = await getActivePrinter('cashier')
-      try {
-        if (printer?.device_name) {
-          const reply = await window.mensaro.print.receipt({
-            html,
-            printerName: printer.device_name,
-          })
-          if (reply.success) return void ElMessage.success('打印成功')
-          console.error('小票机打印失败，回退系统打印:', reply.error)
-        }
-        // Without a printer's name the system asks for one.
-        const reply = await window.mensaro.print.receipt({ html })
-        if (!reply.success) ElMessage.error(`打印失败：${reply.error}`)
-      } catch (error) {
-        ElMessage.error(`打印失败：${messageOf(error)}`)
-      }
-    })
+      // Without a printer's name the system asks for one.
+      const reply = await window.mensaro.print.receipt({ html })
+      if (!reply.success) fail('打印失败：', reply.error)
+    } catch (error) {
+      fail('打印失败：', messageOf(error))
+    }
+  })
 
   return {
     shift,
     figures,
     history,
     employees,
-    busy,
+    busy: computed(() => isOpening.value || isClosing.value),
     printing,
     opening,
     closing,

@@ -2,6 +2,7 @@ import { localNow } from '@/common/time'
 import { act, fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { removeUnusedImages } from '@/ui/core/images'
+import { entriesOf } from '@/ui/core/staff/operationLog'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import {
   comboStatements,
@@ -29,7 +30,7 @@ const isOwn = (combo: ComboRow) =>
 export const mayEdit = (combo: ComboRow | null) =>
   combo ? may('combo_edit') && isOwn(combo) : may('combo_create')
 
-const comboLog = (action: string, content: string) => ({ module: '套餐管理', action, content })
+const logged = entriesOf('套餐管理')
 
 export async function saveCombo(combo: ComboRow | null, fields: ComboFields): Promise<boolean> {
   const { name, price, dishes, image } = fields
@@ -44,7 +45,7 @@ export async function saveCombo(combo: ComboRow | null, fields: ComboFields): Pr
         : comboStatements(id, fields, localNow()),
     failure: '保存失败: ',
     success: combo ? '更新成功' : '创建成功',
-    log: comboLog(action, `${action}「${name}」（价格 ¥${price}，${dishes.length} 道菜品）`),
+    log: logged(action, `${action}「${name}」（价格 ¥${price}，${dishes.length} 道菜品）`),
   })
   if (saved && combo && combo.image !== image) void removeUnusedImages([combo.image])
   return saved
@@ -57,7 +58,7 @@ export function toggleComboStatus({ id, name, status }: ComboRow, reload: () => 
       may('combo_manage') && updateById('combo_packages', id, { status: status === 1 ? 0 : 1 }),
     failure: '操作失败：',
     success: `已${word}`,
-    log: comboLog(`${word}套餐`, `套餐「${name}」${word}`),
+    log: logged(`${word}套餐`, `套餐「${name}」${word}`),
     reload,
   })
 }
@@ -70,7 +71,7 @@ export async function deleteCombo(combo: ComboRow, reload: () => unknown) {
     write: { sql: 'DELETE FROM combo_packages WHERE id = ?', params: [id] },
     failure: '删除失败：',
     success: '删除成功',
-    log: comboLog('删除套餐', `删除套餐「${name}」（ID: ${id}，价格 ¥${price}）`),
+    log: logged('删除套餐', `删除套餐「${name}」（ID: ${id}，价格 ¥${price}）`),
     reload,
   })
 }

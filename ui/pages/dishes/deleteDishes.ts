@@ -11,7 +11,7 @@ import {
   findDishReferences,
   type DishReferences,
 } from '@/ui/lib/menu/dishReferences'
-import { changeDishes, dishLog, firstNames } from './dishActions'
+import { changeDishes, firstNames, logged } from './dishActions'
 
 type References = DishReferences<DishRow>[]
 
@@ -64,7 +64,7 @@ export async function deleteDish(dish: DishRow): Promise<boolean> {
   if (!(await checkPermission('dish_delete'))) return false
   if (!(await confirmAction('确认删除该菜品？删除后无法恢复', { title: '警告' }))) return false
   if (!(await deleteFree([dish], '删除失败：'))) return false
-  return succeed('删除成功', dishLog('删除菜品', `删除菜品「${dish.name}」（售价 ${dish.price}）`))
+  return succeed('删除成功', logged('删除菜品', `删除菜品「${dish.name}」（售价 ${dish.price}）`))
 }
 
 export async function batchDeleteDishes(dishes: DishRow[]): Promise<boolean> {
@@ -81,6 +81,6 @@ export async function batchDeleteDishes(dishes: DishRow[]): Promise<boolean> {
   const kept = refused ? `；${refused} 个因被引用未删除` : ''
   return succeed(
     `成功删除 ${count} 个菜品`,
-    dishLog('批量删除', `批量删除 ${count} 个菜品：${firstNames(deleted)}${kept}`),
+    logged('批量删除', `批量删除 ${count} 个菜品：${firstNames(deleted)}${kept}`),
   )
 }

@@ -4,6 +4,7 @@ import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { exportDishes } from '@/ui/core/spreadsheets'
+import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { signature } from '@/ui/core/staff/signature'
 import type { DishRow } from '@/ui/lib/menu/dishes'
@@ -11,11 +12,7 @@ import { changedPrice, type PriceChange } from '@/ui/lib/menu/dishList'
 import { stockChangeStatements, type Adjustment } from '@/ui/lib/menu/stock'
 import { marksFor, mustChangeRow, noSuchRow, updateById, updateRows } from '@/ui/lib/sql'
 
-export const dishLog = (action: string, content: string) => ({
-  module: '菜品管理',
-  action,
-  content,
-})
+export const logged = entriesOf('菜品管理')
 
 const NAMED_IN_LOG = 10
 
@@ -43,7 +40,7 @@ export function toggleDishSaleStatus({ id, name, status: before }: DishRow) {
     write: () => updateById('dishes', id, { status, updated_at: localNow() }),
     failure: `${word}失败：`,
     success: `${word}成功`,
-    log: dishLog(word, `${word}菜品「${name}」`),
+    log: logged(word, `${word}菜品「${name}」`),
   })
 }
 
@@ -59,7 +56,7 @@ export async function batchSetSaleStatus(dishes: DishRow[], status: 0 | 1): Prom
     count !== false &&
     succeed(
       `成功${word} ${count} 个菜品`,
-      dishLog(title, `${title} ${count} 个菜品：${firstNames(dishes)}`),
+      logged(title, `${title} ${count} 个菜品：${firstNames(dishes)}`),
     )
   )
 }
@@ -78,7 +75,7 @@ export function batchAdjustPrice(dishes: DishRow[], change: PriceChange, value: 
     ),
     failure: '批量调价失败：',
     success: `成功调整 ${count} 个菜品价格`,
-    log: dishLog('批量调价', `批量调价 ${count} 个菜品：${entries.join('；')}${more}`),
+    log: logged('批量调价', `批量调价 ${count} 个菜品：${entries.join('；')}${more}`),
   })
 }
 
@@ -98,7 +95,7 @@ export function batchAdjustStock(
     write: dishes.flatMap(({ id }) => stockChangeStatements(id, change, signature())),
     failure: '批量调库存失败：',
     success: `成功调整 ${count} 个菜品库存`,
-    log: dishLog('批量调库存', `批量调整 ${count} 个菜品库存（${stockWords[kind]} ${quantity}）`),
+    log: logged('批量调库存', `批量调整 ${count} 个菜品库存（${stockWords[kind]} ${quantity}）`),
   })
 }
 
@@ -111,6 +108,6 @@ export async function exportDishList(dishes: DishRow[], categoryOf: (dish: DishR
   if (!result.success) return fail('导出失败：', result.error)
   return succeed(
     `导出成功：${result.fileName}`,
-    dishLog('导出数据', `导出 ${dishes.length} 条菜品数据`),
+    logged('导出数据', `导出 ${dishes.length} 条菜品数据`),
   )
 }

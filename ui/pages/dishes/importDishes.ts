@@ -4,7 +4,7 @@ import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { planImport, type ImportedDish } from '@/ui/lib/menu/dishImport'
-import { dishLog } from './dishActions'
+import { logged } from './dishActions'
 
 const MOST_NAMED = 10
 
@@ -15,7 +15,7 @@ const named = (skipped: string[]) =>
     : skipped
 
 const logCounts = (imported: number, failed: number) =>
-  dishLog('批量导入', `导入菜品，成功 ${imported} 条，失败 ${failed} 条`)
+  logged('批量导入', `导入菜品，成功 ${imported} 条，失败 ${failed} 条`)
 
 export async function runDishImport(dishes: ImportedDish[]): Promise<boolean> {
   if (!dishes.length) return refuse('没有可导入的数据')

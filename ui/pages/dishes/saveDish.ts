@@ -13,7 +13,7 @@ import {
 } from '@/ui/lib/menu/dishForm'
 import { ensureDefaults, missingSpecName } from '@/ui/lib/menu/specForm'
 import { moneyRule, requiredRule, requiredSelectRule } from '@/ui/lib/validators'
-import { dishLog } from './dishActions'
+import { logged } from './dishActions'
 
 export const dishRules = {
   name: [
@@ -57,9 +57,9 @@ async function mayBeSaved(fields: DishFields, edited: Edited | null): Promise<bo
 }
 
 function logOf({ name, price }: DishFields, opened?: DishFields) {
-  if (!opened) return dishLog('新增菜品', `新增菜品「${name.trim()}」，售价 ${price}`)
+  if (!opened) return logged('新增菜品', `新增菜品「${name.trim()}」，售价 ${price}`)
   const change = opened.price === price ? '' : `，价格 ${opened.price} → ${price}`
-  return dishLog('编辑菜品', `编辑菜品「${name.trim()}」${change}`)
+  return logged('编辑菜品', `编辑菜品「${name.trim()}」${change}`)
 }
 
 export async function saveDish(fields: DishFields, edited: Edited | null): Promise<boolean> {

@@ -4,6 +4,7 @@ import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
+import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { getCurrentUserId, getCurrentUserRole } from '@/ui/core/staff/user'
@@ -58,7 +59,7 @@ export const mayEdit = (employee: Employee) => mayReach(employee, '老板账号�
 export const mayConfigure = (employee: Employee) =>
   mayReach(employee, '老板账号的权限仅老板本人可配置')
 
-const logged = (action: string, content: string) => ({ module: '员工管理', action, content })
+const logged = entriesOf('员工管理')
 
 /** Without an active owner nobody could manage the staff any more; the answer is the refusal. */
 async function lastActiveBossGuard(employee: Employee, verb: string): Promise<string | null> {

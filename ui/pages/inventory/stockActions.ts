@@ -2,7 +2,7 @@ import { localNow } from '@/common/time'
 import { act, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
-import { addLog } from '@/ui/core/staff/operationLog'
+import { addLog, entriesOf } from '@/ui/core/staff/operationLog'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
 import type { InventoryRow } from '@/ui/lib/menu/inventory'
@@ -13,11 +13,7 @@ import { updateById } from '@/ui/lib/sql'
 export const canManage = () => hasPermission('manage_inventory')
 export const mayManage = () => canManage() || refuse('没有库存管理权限')
 
-export const stockLog = (action: string, content: string) => ({
-  module: '库存管理',
-  action,
-  content,
-})
+export const logged = entriesOf('库存管理')
 
 export interface AdjustmentFields {
   kind: Adjustment
@@ -30,7 +26,7 @@ export const toggleStockManaged = ({ id, name }: InventoryRow, on: boolean) =>
     write: () => mayManage() && updateById('dishes', id, { stock_enabled: Number(on) }),
     failure: '更新失败：',
     success: '更新成功',
-    log: stockLog('修改库存管理状态', `${on ? '启用' : '停用'}菜品"${name}"的库存管理`),
+    log: logged('修改库存管理状态', `${on ? '启用' : '停用'}菜品"${name}"的库存管理`),
   })
 
 export const sellOutDish = ({ id, name }: InventoryRow) =>
@@ -38,7 +34,7 @@ export const sellOutDish = ({ id, name }: InventoryRow) =>
     write: () => mayManage() && updateById('dishes', id, { status: 0, updated_at: localNow() }),
     failure: '沽清失败：',
     success: '已沽清',
-    log: stockLog('沽清', `将菜品"${name}"沽清`),
+    log: logged('沽清', `将菜品"${name}"沽清`),
   })
 
 export async function submitStockAdjustment(dish: InventoryRow, fields: AdjustmentFields) {
@@ -57,7 +53,7 @@ export async function submitStockAdjustment(dish: InventoryRow, fields: Adjustme
   if (!done) return false
   const after = await dbGet<{ stock: number }>('SELECT stock FROM dishes WHERE id = ?', [dish.id])
   const content = `菜品"${dish.name}"库存调整（${adjustmentLabel(fields.kind)}），当前库存 ${after.data?.stock ?? '未知'}`
-  void addLog(stockLog('调整库存', content))
+  void addLog(logged('调整库存', content))
   return true
 }
 

@@ -15,7 +15,7 @@ import {
   type CheckLine,
   type StockCheck,
 } from '@/ui/lib/menu/stockChecks'
-import { mayManage, stockLog } from './stockActions'
+import { logged, mayManage } from './stockActions'
 
 export interface TypedLine extends CheckLine {
   /** What stands in the field; it is the line's count once it has been stored. */
@@ -80,7 +80,7 @@ export function useStockCheck() {
       write: () => completeCheck(check.value!, lines.value, signature()),
       failure: '完成盘点失败：',
       success: `盘点完成，共调整 ${differing.value} 个菜品的库存`,
-      log: stockLog(
+      log: logged(
         '完成盘点',
         `完成盘点任务 ${check.value!.check_no}，共 ${length} 项，差异 ${differing.value} 项`,
       ),

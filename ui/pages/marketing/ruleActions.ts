@@ -3,6 +3,7 @@ import type { Id } from '@/common/id'
 import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { headOfficeOnly } from '@/ui/lib/headOffice'
 import {
@@ -22,7 +23,7 @@ import { kindNames } from './kinds'
 
 type Reload = () => unknown
 
-const logged = (action: string, content: string) => ({ module: '营销管理', action, content })
+const logged = entriesOf('营销管理')
 
 const displayName = (rule: Rule) =>
   'name' in rule ? rule.name : `储值¥${rule.recharge_amount}的赠送规则`

@@ -1,12 +1,12 @@
-import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
 import { yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction, showNotice } from '@/ui/core/dialogs'
+import { exportList } from '@/ui/core/exportList'
 import { exportMembers } from '@/ui/core/spreadsheets'
-import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import { entriesOf } from '@/ui/core/staff/operationLog'
 import {
   buildMemberAssetCheckQuery,
   buildMemberDeactivationStatements,
@@ -21,7 +21,7 @@ import type { Level } from '@/ui/lib/members/levels'
 import { handOverGift, type MemberGift } from '@/ui/lib/members/memberGifts'
 import { readAllMembers, type Member, type MemberFilter } from '@/ui/lib/members/memberList'
 
-export const logged = (action: string, content: string) => ({ module: '会员管理', action, content })
+export const logged = entriesOf('会员管理')
 
 export const createMember = (fields: MemberFields, quick: boolean) =>
   act({
@@ -119,19 +119,9 @@ export async function markGiftUsed(gift: MemberGift, reload: () => unknown): Pro
   return reply.data.changes ? succeed('赠品已使用') : refuse('该赠品已被使用，请刷新后查看')
 }
 
-export async function exportAllMembers(filter: MemberFilter): Promise<boolean> {
-  if (!(await checkPermission('export_data'))) return false
-  let members: Member[]
-  try {
-    members = await readAllMembers(dbQuery, filter)
-  } catch (error) {
-    return fail('导出失败：', messageOf(error))
-  }
-  if (!members.length) return refuse('没有可导出的数据')
-  const result = await exportMembers(members)
-  if (!result.success) return fail('导出失败：', result.error)
-  return succeed(
-    `导出成功！文件名：${result.fileName}`,
-    logged('导出数据', `导出了 ${members.length} 条会员数据`),
-  )
-}
+export const exportAllMembers = (filter: MemberFilter) =>
+  exportList({
+    read: () => readAllMembers(dbQuery, filter),
+    write: exportMembers,
+    log: (count) => logged('导出数据', `导出了 ${count} 条会员数据`),
+  })

@@ -2,6 +2,7 @@ import { messageOf } from '@/common/error'
 import type { RowAction } from '@/ui/components/rowActions'
 import { fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
+import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { canTableAction } from '@/ui/core/staff/permissions'
 import { changeTables } from '@/ui/core/tableChanges'
@@ -25,7 +26,7 @@ import {
 } from '@/ui/lib/tables/tableSetup'
 import { disableTableStatement, enableTableStatement } from '@/ui/lib/tables/tableStatus'
 
-export const logged = (action: string, content: string) => ({ module: '桌台管理', action, content })
+export const logged = entriesOf('桌台管理')
 
 const described = ({ number, type, capacity }: Omit<CartTable, 'id'>) =>
   `桌台「${number}」（${type || HALL}，${capacity}人）`
