@@ -19,3 +19,5 @@ export function formatAmount(value: number | string | null | undefined, digits =
 
 export const yuanText = (amount: number | string | null | undefined): string =>
   `¥${formatAmount(amount)}`
+
+export const fenText = (fen: number): string => yuanText(toYuan(fen))

@@ -33,6 +33,14 @@ export function useLoad<Data>(failure: string, read: () => Promise<Data>, initia
   return { data, loading, loaded, load }
 }
 
+/** Searches once the typing pauses, and not for every key. */
+export function watchTyping(typed: () => unknown, search: () => unknown): void {
+  watch(typed, (_now, _before, onCleanup) => {
+    const timer = setTimeout(search, 300)
+    onCleanup(() => clearTimeout(timer))
+  })
+}
+
 /** The model of `Pager`. */
 export interface Paging {
   page: number

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia'
 import { ref } from 'vue'
 import { localNow } from '@/common/time'
 import type { Reply } from '@/host/bridge/reply'
+import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import { dbQuery, dbRun } from './database'
 import { createLogger } from './log'
 
@@ -22,14 +23,11 @@ export const useSettingsStore = defineStore('settings', () => {
     log.info('设置已加载:', reply.data.length, '项')
   }
 
-  /** The description goes only into a new row. */
   async function updateSetting(key: string, value: Value, description?: string): Promise<Reply> {
     const text = String(value)
-    const reply = await dbRun(
-      `INSERT INTO settings (key, value, type, description, updated_at) VALUES (?, ?, ?, ?, ?)
-       ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-      [key, text, description ? 'string' : null, description ?? null, localNow()],
-    )
+    const row = { type: description ? 'string' : null, description: description ?? null }
+    const { sql, params } = storeSetting(key, text, row, localNow())
+    const reply = await dbRun(sql, params)
     if (!reply.success) {
       log.error(`更新设置失败: ${key}`, reply.error)
       return { success: false, error: reply.error }

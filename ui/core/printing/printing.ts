@@ -5,6 +5,7 @@ import { dbGet, dbQuery } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { payMethodLabel } from '@/ui/lib/payMethods'
 import {
+  defaultCaption,
   formatSpecText,
   getBuiltInTemplateData,
   type PrintedLine,
@@ -44,7 +45,7 @@ async function setting(key: string): Promise<string | null | undefined> {
 
 export const getStoreName = async () => (await setting('store_name')) ?? '我的餐厅'
 
-export const getCustomerNoLabel = async () => (await setting('customer_no_label')) || '顾客编号'
+export const getCustomerNoLabel = async () => (await setting('customer_no_label')) || defaultCaption
 
 export async function getPrintCopies(): Promise<number> {
   const copies = Number.parseInt((await setting('print_copies')) ?? '', 10)
@@ -180,7 +181,7 @@ export async function buildPrintOrderData(
     cashier:
       options.cashier || order.cashier_name || (await operatorName(order.operator_id)) || '系统',
     customerNo: order.customer_no || null,
-    customerNoLabel: options.customerNoLabel || '顾客编号',
+    customerNoLabel: options.customerNoLabel || defaultCaption,
     items: lines.map((line) => ({
       dish_name: line.dish_name ?? '',
       quantity: line.quantity,

@@ -1,5 +1,6 @@
 import type { GuardedStatement } from '@/common/sql'
 import { onIfTrue, onUnlessFalse, text, whole } from '@/ui/lib/settings/fields'
+import { storeSetting } from '@/ui/lib/settings/storeSetting'
 
 /** In the order in which they are saved. A printer is its id, or empty. */
 export const printKeys = {
@@ -32,8 +33,5 @@ export const storeImage = (
   { key, name }: PrintImage,
   dataURL: string,
   now: string,
-): GuardedStatement => ({
-  sql: `INSERT INTO settings (key, value, type, description, updated_at) VALUES (?, ?, 'image', ?, ?)
-        ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-  params: [key, dataURL, `打印${name}图片`, now],
-})
+): GuardedStatement =>
+  storeSetting(key, dataURL, { type: 'image', description: `打印${name}图片` }, now)

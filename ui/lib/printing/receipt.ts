@@ -1,4 +1,4 @@
-import { formatAmount } from '@/common/money'
+import { formatAmount, yuanText } from '@/common/money'
 import { html, type Markup } from '@/ui/lib/html'
 import { payMethodLabel } from '@/ui/lib/payMethods'
 import {
@@ -45,7 +45,7 @@ function promotionRows(promotions: PromotionBreakdown): Markup[] {
     .filter(([, amount]) => Number(amount) > 0)
     .map(
       ([label, amount, color]) =>
-        html`<div style="color:${color}">${row(`${label}：`, `-¥${formatAmount(amount)}`)}</div>`,
+        html`<div style="color:${color}">${row(`${label}：`, `-${yuanText(amount)}`)}</div>`,
     )
 }
 
@@ -60,13 +60,13 @@ function receiptTotals(
   const rate = Number(order.discount_rate ?? 0)
   const withSubtotal =
     formatAmount(original) !== formatAmount(order.final_amount) || fees.length > 0 || promotions
-  return html`${withSubtotal && row('小计：', `¥${formatAmount(original)}`)}
+  return html`${withSubtotal && row('小计：', yuanText(original))}
     ${promotions && promotionRows(promotions)}
     ${promotions?.fullGiftName && html`<div style="color:#2e7d32">${row('满赠活动：', promotions.fullGiftName)}</div>`}
     ${!!showDiscount && rate > 0 && rate < 10 && html`<div style="color:#e65100">${row(`整单${rate}折：`, `-¥${formatAmount((original * (10 - rate)) / 10)}`)}</div>`}
-    ${fees.map((fee) => row(`${fee.fee_name}：`, `+¥${formatAmount(fee.amount)}`))}
+    ${fees.map((fee) => row(`${fee.fee_name}：`, `+${yuanText(fee.amount)}`))}
     <div style="font-weight:bold;${px(fontSize + 2)}">
-      ${row('合计：', `¥${formatAmount(order.final_amount)}`)}
+      ${row('合计：', yuanText(order.final_amount))}
     </div>`
 }
 
@@ -87,7 +87,7 @@ export function receiptHtml(
     return html`<div class="row line">
         <span>${line.dish_name}${nameTags(line, px(fontSize - 2))}</span>
         <span style="width:40px;text-align:center">x${line.quantity}</span>
-        <span style="width:80px;text-align:right">¥${formatAmount(line.subtotal)}</span>
+        <span style="width:80px;text-align:right">${yuanText(line.subtotal)}</span>
       </div>
       ${spec && html`<div style="padding-left:10px;${px(fontSize - 1)}">${spec}</div>`}
       ${!!body.showItemRemark && line.remark && html`<div style="padding-left:10px;${px(fontSize - 1)}">备注：${line.remark}</div>`}`

@@ -7,13 +7,13 @@ import { isLive, type StoredLine } from '@/ui/lib/orders/openOrder'
 import {
   computeItemsOriginalFen,
   computeOrderFees,
-  lineSubtotalFen,
   orderDiscountFen,
 } from '@/ui/lib/orders/orderAmounts'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { insertInto, mustChangeRow, updateRows } from '@/ui/lib/sql'
+import { mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import {
+  copyPart,
   linesLeft,
   scaleMarketingFen,
   storedMarketingFen,
@@ -68,10 +68,6 @@ export async function priceDishRefund(query: QueryRows, { order, lines, parts }:
   return { original, discount, fees, final, refund: before - final }
 }
 
-const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_selections category_id
-  price discount_rate is_gift is_temp remark combo_id combo_group_id combo_name
-  combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
-
 /** A part of a line becomes a returned line of its own. */
 function returnPart({ order, by }: Reversal, part: LinePart): GuardedStatement[] {
   const { line, quantity } = part
@@ -82,19 +78,9 @@ function returnPart({ order, by }: Reversal, part: LinePart): GuardedStatement[]
   if (quantity >= line.quantity) {
     return [{ ...take, errorMessage: `菜品「${line.dish_name}」已被退菜，请刷新后重试` }, record]
   }
-  const splitOff = insertInto(
-    'order_items',
-    {
-      ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
-      quantity,
-      subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })),
-      ...returned,
-      created_at: by.created_at,
-    },
-    { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
-  )
+  const splitOff = copyPart(part, { ...returned, created_at: by.created_at })
   const errorMessage = `菜品「${line.dish_name}」退菜审计行写入失败`
-  return [take, mustChangeRow({ ...splitOff, errorMessage }), record]
+  return [take, mustChangeRow(splitOff, errorMessage), record]
 }
 
 /**
@@ -141,8 +127,8 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
   const isEmptied = original === 0
   const statements = [
     ...parts.flatMap((part) => returnPart(reversal, part)),
-    mustChangeRow({
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'orders',
         {
           original_amount: toYuan(original),
@@ -156,8 +142,8 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
         },
         unchangedOrder(order),
       ),
-      errorMessage: '订单状态已变化，无法退菜',
-    }),
+      '订单状态已变化，无法退菜',
+    ),
     ...(isEmptied ? [returnCoupons(reversal)] : []),
   ]
   if (!isPaid(order)) return { statements, refundFen: refund, isUnpaid: false, goneDishes: [] }

@@ -68,8 +68,8 @@ export function refundBalance(
   if (order.pay_method !== 'balance' || !account?.active || fen <= 0) return []
   const { giftBack, principalBack } = splitBalanceRefund(account, fen)
   return [
-    mustChangeRow({
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'members',
         {
           balance: { sql: moneySql('balance', '+ ?'), params: [toYuan(fen)] },
@@ -78,8 +78,8 @@ export function refundBalance(
         },
         { sql: `id = ? AND ${isActiveSql}`, params: [order.member_id] },
       ),
-      errorMessage: '会员余额回补失败（会员可能已被删除）',
-    }),
+      '会员余额回补失败（会员可能已被删除）',
+    ),
     note(
       reversal,
       remark,
@@ -119,10 +119,10 @@ export function returnSpentPoints(reversal: Reversal): GuardedStatement[] {
   const points = reversal.order.points_used ?? 0
   if (points <= 0) return []
   return [
-    mustChangeRow({
-      ...updateMember(reversal, { points: { sql: 'COALESCE(points, 0) + ?', params: [points] } }),
-      errorMessage: '积分抵扣返还失败（会员不存在）',
-    }),
+    mustChangeRow(
+      updateMember(reversal, { points: { sql: 'COALESCE(points, 0) + ?', params: [points] } }),
+      '积分抵扣返还失败（会员不存在）',
+    ),
     note(
       reversal,
       '全额退款返还抵扣积分',

@@ -154,8 +154,8 @@ export function buildRefundStatements(
   const isLast = completes(order, refund)
 
   const statements = [
-    mustChangeRow({
-      ...updateRows(
+    mustChangeRow(
+      updateRows(
         'orders',
         {
           status: isLast ? 'refunded' : 'partial_refunded',
@@ -170,8 +170,8 @@ export function buildRefundStatements(
         },
         unchangedOrder(order),
       ),
-      errorMessage: changedMessage,
-    }),
+      changedMessage,
+    ),
     bookRefund(reversal, refundNo, {
       refund_amount: toYuan(fen),
       status: refund.status,

@@ -2,7 +2,8 @@ import { toFen } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import type { Signature } from '@/ui/lib/menu/stock'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { insertInto, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
+import { insertPayment } from '@/ui/lib/payments'
+import type { SqlExpression, SqlRow } from '@/ui/lib/sql'
 
 /** The order as it was read, and who gives its money back when. */
 export interface Reversal {
@@ -29,20 +30,13 @@ export const refundedBy = ({ by }: Reversal): SqlRow => ({
 
 /** A payment row for money that goes back; a number that is in the books changes nothing. */
 export const bookRefund = ({ order, by }: Reversal, no: string, row: SqlRow): GuardedStatement =>
-  insertInto(
-    'payment_transactions',
-    {
-      transaction_no: no,
-      refund_no: no,
-      out_trade_no: no,
-      order_no: order.order_no,
-      pay_method: order.pay_method || 'cash',
-      trade_type: 'refund',
-      amount: order.final_amount ?? 0,
-      refund_time: by.created_at,
-      status: 'success',
-      operator_id: by.operator_id ?? 1,
-      ...row,
-    },
-    { sql: 'WHERE true ON CONFLICT (transaction_no) DO NOTHING' },
-  )
+  insertPayment(no, {
+    refund_no: no,
+    order_no: order.order_no,
+    pay_method: order.pay_method || 'cash',
+    trade_type: 'refund',
+    amount: order.final_amount ?? 0,
+    refund_time: by.created_at,
+    operator_id: by.operator_id ?? 1,
+    ...row,
+  })

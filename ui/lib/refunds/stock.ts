@@ -48,10 +48,10 @@ export const buildStockRestoreOps = (
       },
       by,
     ),
-    mustChangeRow({
-      ...updateById('order_items', id, {
+    mustChangeRow(
+      updateById('order_items', id, {
         stock_restored: { sql: quantitySql('stock_restored', '+ ?'), params: [quantity] },
       }),
-      errorMessage: `「${dishName}」回填累计量写回失败（明细不存在）`,
-    }),
+      `「${dishName}」回填累计量写回失败（明细不存在）`,
+    ),
   ])

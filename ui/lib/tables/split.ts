@@ -9,6 +9,7 @@ import {
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import {
   closeEmptiedOrder,
+  copyPart,
   linesLeft,
   readOpenOrders,
   repriceOrder,
@@ -16,7 +17,6 @@ import {
   storedMarketingFen,
   takeFromLine,
   valueFen,
-  withQuantity,
   type LinePart,
 } from './tableOrders'
 import { occupyUnreservedTableStatement } from './tableStatus'
@@ -27,29 +27,12 @@ export async function readSplittableLines(query: QueryRows, tableId: Id) {
   return lines.flat().filter(isLive)
 }
 
-const copiedColumns = [
-  ...['dish_id', 'dish_name', 'spec_name', 'spec_selections', 'category_id', 'price'],
-  ...['discount_rate', 'serving_status', 'status', 'is_gift', 'is_temp', 'remark'],
-  ...['combo_id', 'combo_group_id', 'combo_name', 'combo_allow_marketing'],
-  ...['full_gift_activity_id', 'kitchen_printed'],
-]
-
 function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): GuardedStatement[] {
   const { line, quantity } = move
   const ofTarget = { order_id: orderIdOf(orderNo), order_no: orderNo }
   const taken = takeFromLine(move, ofTarget)
   if (quantity >= line.quantity) return [taken]
-  const copy = insertInto(
-    'order_items',
-    {
-      ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
-      ...ofTarget,
-      quantity,
-      subtotal: withQuantity(line, quantity).subtotal,
-      created_at: now,
-    },
-    { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
-  )
+  const copy = copyPart(move, { ...ofTarget, created_at: now })
   return [taken, mustChangeRow(copy, `菜品「${line.dish_name}」转出写入失败`)]
 }
 

@@ -14,7 +14,14 @@ import {
 } from '@/ui/lib/orders/orderAmounts'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { readRow, readRows } from '@/ui/lib/read'
-import { isOpenSql, isUnreturnedSql, mustChangeRow, updateRows, type SqlRow } from '@/ui/lib/sql'
+import {
+  insertInto,
+  isOpenSql,
+  isUnreturnedSql,
+  mustChangeRow,
+  updateRows,
+  type SqlRow,
+} from '@/ui/lib/sql'
 import { releaseTableOfOrder } from './tableStatus'
 
 export type TableOrder = OpenOrder & { member_name: string | null }
@@ -130,6 +137,23 @@ export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedState
     `菜品「${line.dish_name}」${isWhole ? '已被退菜或转移' : '数量已变化'}，请刷新后重试`,
   )
 }
+
+const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_selections category_id
+  price discount_rate serving_status status is_gift is_temp remark combo_id combo_group_id
+  combo_name combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
+
+/** Writes the part as a line of its own, which differs from the stored one by `row`. */
+export const copyPart = ({ line, quantity }: LinePart, row: SqlRow): GuardedStatement =>
+  insertInto(
+    'order_items',
+    {
+      ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
+      quantity,
+      subtotal: withQuantity(line, quantity).subtotal,
+      ...row,
+    },
+    { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
+  )
 
 export const serveLineStatement = (id: Id): GuardedStatement => ({
   sql: `UPDATE order_items SET serving_status = 1 WHERE id = ? AND ${isUnreturnedSql}`,

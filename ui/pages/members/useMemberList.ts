@@ -1,7 +1,7 @@
-import { computed, onScopeDispose, reactive, shallowRef, watch } from 'vue'
+import { computed, reactive, shallowRef, watch } from 'vue'
 import type { Id } from '@/common/id'
 import { dbQuery } from '@/ui/core/database'
-import { usePagedLoad } from '@/ui/core/loading'
+import { usePagedLoad, watchTyping } from '@/ui/core/loading'
 import { createLogger } from '@/ui/core/log'
 import { useSelection } from '@/ui/core/selection'
 import {
@@ -24,12 +24,7 @@ export function useMemberList() {
     log.debug('会员列表加载成功，本页', length, '条，共', list.paging.value.total, '个会员'),
   )
 
-  let typing: ReturnType<typeof setTimeout> | undefined
-  watch(wanted, () => {
-    clearTimeout(typing)
-    typing = setTimeout(list.loadFirstPage, 300)
-  })
-  onScopeDispose(() => clearTimeout(typing))
+  watchTyping(() => [wanted.search, wanted.levelId], list.loadFirstPage)
 
   // The selection spans pages and searches: ticked rows are kept until they are read again.
   const known = shallowRef<MemberRow[]>([])

@@ -1,8 +1,6 @@
-import { toYuan, yuanText } from '@/common/money'
+import { fenText } from '@/common/money'
 import { formatPayMethod } from '@/ui/lib/payMethods'
 import type { AppliedDeposit } from '@/ui/lib/refunds/orderRefund'
-
-export const fenText = (fen: number): string => yuanText(toYuan(fen))
 
 /** A deposit never passed the relay, so somebody has to hand it back. */
 export const depositAdvice = ({ pay_method }: AppliedDeposit, fen: number): string =>

@@ -1,11 +1,9 @@
 import { ElMessage } from 'element-plus'
-import { messageOf } from '@/common/error'
-import { fail, refuse, succeed } from '@/ui/core/actions'
 import { confirmAction } from '@/ui/core/dialogs'
+import { exportList } from '@/ui/core/exportList'
 import { printReceiptCopies, readReceipt } from '@/ui/core/printing/receipts'
 import { exportOrders } from '@/ui/core/spreadsheets'
 import { addLog } from '@/ui/core/staff/operationLog'
-import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import type { OrderRow } from '@/ui/lib/orders/orderList'
 
 const module = '订单管理'
@@ -40,24 +38,12 @@ export async function batchPrintReceipts(orders: OrderRow[]): Promise<boolean> {
   return true
 }
 
-export async function exportOrderRows(
+export const exportOrderRows = (
   read: () => OrderRow[] | Promise<OrderRow[]>,
   { action, verb }: { action: string; verb: string },
-): Promise<boolean> {
-  if (!(await checkPermission('export_data'))) return false
-  try {
-    const orders = await read()
-    if (!orders.length) return refuse('没有可导出的数据')
-    // The writer holds the page for seconds on years of orders: let it first say so.
-    await new Promise((painted) => setTimeout(painted, 50))
-    const result = await exportOrders(orders)
-    if (!result.success) return fail('导出失败：', result.error)
-    return succeed(`导出成功！文件名：${result.fileName}`, {
-      module,
-      action,
-      content: `${verb}了 ${orders.length} 条订单数据`,
-    })
-  } catch (error) {
-    return fail('导出失败：', messageOf(error))
-  }
-}
+) =>
+  exportList({
+    read,
+    write: exportOrders,
+    log: (count) => ({ module, action, content: `${verb}了 ${count} 条订单数据` }),
+  })

@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
-import { toYuan } from '@/common/money'
+import { fenText, toYuan } from '@/common/money'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
@@ -26,7 +26,7 @@ import {
 } from '@/ui/lib/refunds/orderRefund'
 import { isPaidOnline } from '@/ui/lib/refunds/refundRows'
 import { valueFen } from '@/ui/lib/tables/tableOrders'
-import { depositAdvice, fenText } from './labels'
+import { depositAdvice } from './labels'
 import { pollRefundStatus, refundThroughRelay } from './relayRefund'
 
 const module = '订单管理'

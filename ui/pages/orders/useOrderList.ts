@@ -1,7 +1,7 @@
-import { computed, onScopeDispose, reactive, watch } from 'vue'
+import { computed, reactive, watch } from 'vue'
 import { getTodayLocalDate } from '@/common/time'
 import { dbQuery } from '@/ui/core/database'
-import { useLoad, usePagedLoad } from '@/ui/core/loading'
+import { useLoad, usePagedLoad, watchTyping } from '@/ui/core/loading'
 import { useSelection } from '@/ui/core/selection'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { getCurrentUserId } from '@/ui/core/staff/user'
@@ -37,15 +37,7 @@ export function useOrderList() {
   const selection = useSelection(() => list.rows.value)
   watch(list.rows, selection.clear)
 
-  let typing: ReturnType<typeof setTimeout> | undefined
-  watch(
-    () => filter.keyword,
-    () => {
-      clearTimeout(typing)
-      typing = setTimeout(list.loadFirstPage, 300)
-    },
-  )
-  onScopeDispose(() => clearTimeout(typing))
+  watchTyping(() => filter.keyword, list.loadFirstPage)
   watch(() => [filter.status, filter.period], list.loadFirstPage)
   void list.load()
 

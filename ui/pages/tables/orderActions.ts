@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
-import { toYuan, yuanText } from '@/common/money'
+import { fenText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
@@ -111,7 +111,7 @@ export async function submitDishRefund(wanted: Omit<DishReturn, 'operator'>) {
   if (!reason) return refuse('请选择退菜原因')
   const orderNo = line.order_no
   const dish = `${line.dish_name} x${quantity}`
-  const question = `确定要退菜 ${dish} 吗？\n退菜金额：${yuanText(toYuan(valueFen([wanted])))}`
+  const question = `确定要退菜 ${dish} 吗？\n退菜金额：${fenText(valueFen([wanted]))}`
   return changeOrders('退菜', question, async (now) => {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
@@ -180,7 +180,7 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
       split,
       now,
     )
-    const moved = `${moves.length} 项（${yuanText(toYuan(valueFen(moves)))}）`
+    const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
       statements,
       log: `桌台 ${source.number} 拆出 ${moved}到桌台 ${target.number}，源单 ${sourceOrderNos.join('、')} → 目标单 ${targetOrderNo}`,

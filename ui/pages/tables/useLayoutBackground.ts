@@ -4,16 +4,13 @@ import { act } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { loadImageDataURL, removeUnusedImages, selectLayoutBackground } from '@/ui/core/images'
 import { readSetting } from '@/ui/lib/settings/readSetting'
+import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import { logged } from './tableActions'
 
 const key = 'table_layout_background'
 
-const storePath = (path: string) => ({
-  sql: `INSERT INTO settings (key, value, type, description, updated_at)
-        VALUES (?, ?, 'string', '桌台布局背景图路径', ?)
-        ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
-  params: [key, path, localNow()],
-})
+const storePath = (path: string) =>
+  storeSetting(key, path, { type: 'string', description: '桌台布局背景图路径' }, localNow())
 
 /** The picture of the room, one for the map and the editor. Each has its own `word` for it. */
 export function useLayoutBackground() {

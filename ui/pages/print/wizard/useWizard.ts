@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { reactive, ref, watch } from 'vue'
 import { hexDigits, hexId } from '@/common/printerConfig'
-import { formatLocalDateTime } from '@/common/time'
+import { localNow } from '@/common/time'
 import type { LogLine } from '@/host/bridge/events'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
@@ -210,7 +210,7 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     if (!validate()) return
     if (!testPassed.value) return refuse('请先完成测试打印')
     note('INFO', '正在保存配置...')
-    const { sql, params } = saveWizardPrinter(form, formatLocalDateTime(new Date()))
+    const { sql, params } = saveWizardPrinter(form, localNow())
     const reply = await dbRun(sql, params)
     if (!reply.success) {
       note('ERROR', `保存失败: ${reply.error}`)
