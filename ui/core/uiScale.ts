@@ -21,6 +21,9 @@ const root = document.documentElement
 const pixelsOf = (variable: string) =>
   Number.parseFloat(getComputedStyle(root).getPropertyValue(variable))
 
+/** A width that holds a text in the theme's size, for the size that is chosen. */
+export const scaled = (pixels: number) => Math.round(pixels * pixelsOf('--ui-scale'))
+
 /** In plain pixels and not by calc(), since charts read these variables as numbers. */
 function enlarge(variables: string[], pixels: number) {
   for (const name of variables) root.style.setProperty(name, `${pixelsOf(name) + pixels}px`)

@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { ref, shallowRef } from 'vue'
 import type { Id } from '@/common/id'
 import { dbQuery } from '@/ui/core/database'
 import { useHostEvent } from '@/ui/core/events'
@@ -15,10 +15,12 @@ export function useMenu() {
   const combos = shallowRef<Combo[]>([])
   const categories = shallowRef<Named[]>([])
   const tags = shallowRef<Named[]>([])
+  const loaded = ref(false)
 
   async function read<T>(list: { value: T[] }, sql: string) {
     const reply = await dbQuery<T>(sql)
     if (reply.success) list.value = reply.data
+    return reply.success
   }
 
   const loadDishes = () =>
@@ -29,7 +31,7 @@ export function useMenu() {
         `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
            is_weight, unit, spec_mode, created_at
          FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
-      ),
+      ).then((success) => (loaded.value ||= success)),
     ])
 
   const load = () =>
@@ -41,5 +43,5 @@ export function useMenu() {
 
   useHostEvent('dish:changed', () => void loadDishes())
 
-  return { dishes, combos, categories, tags, load, loadDishes }
+  return { dishes, combos, categories, tags, loaded, load, loadDishes }
 }
