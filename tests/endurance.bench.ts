@@ -52,6 +52,21 @@ async function hostMemory(): Promise<NodeJS.MemoryUsage> {
   return JSON.parse(answer).result.result.value
 }
 
+/** The browser compiles what runs often, once and for all, and keeps that on the page's heap. */
+async function compiledCode(): Promise<number> {
+  let text = ''
+  session.on('HeapProfiler.addHeapSnapshotChunk', ({ chunk }) => void (text += chunk))
+  await session.send('HeapProfiler.takeHeapSnapshot')
+  session.removeAllListeners('HeapProfiler.addHeapSnapshotChunk')
+  const { nodes, snapshot } = JSON.parse(text)
+  const { node_fields: fields, node_types: types } = snapshot.meta
+  let bytes = 0
+  for (let at = 0; at < nodes.length; at += fields.length) {
+    if (types[0][nodes[at]] === 'code') bytes += nodes[at + fields.indexOf('self_size')]
+  }
+  return bytes
+}
+
 const megabytes = (bytes: number) => Math.round(bytes / 1e5) / 10
 
 async function held() {
@@ -61,14 +76,14 @@ async function held() {
   await session.send('HeapProfiler.collectGarbage')
   await session.send('HeapProfiler.collectGarbage')
   const heap = await session.send('Runtime.getHeapUsage')
+  const whole = heap.usedSize + heap.embedderHeapUsedSize + heap.backingStorageSize
   const { nodes, jsEventListeners } = await session.send('Memory.getDOMCounters')
   const host = await hostMemory()
   return {
     'host, MB of heap and buffers': megabytes(host.heapUsed + host.external),
     'host, MB of the whole process': megabytes(host.rss),
-    'page, MB of heap, document and buffers': megabytes(
-      heap.usedSize + heap.embedderHeapUsedSize + heap.backingStorageSize,
-    ),
+    'page, MB of objects and document': megabytes(whole - (await compiledCode())),
+    'page, MB with the compiled code': megabytes(whole),
     'page, nodes': nodes,
     'page, listeners': jsEventListeners,
   }

@@ -58,6 +58,8 @@ const indexes = {
   // The money of a shift or a period.
   speed_payments_paid: 'payment_transactions (pay_time) WHERE pay_time IS NOT NULL',
   speed_payments_refunded: 'payment_transactions (refund_time) WHERE refund_time IS NOT NULL',
+  // The coupons used in a period.
+  speed_member_coupons_used: 'member_coupons (used_at) WHERE used_at IS NOT NULL',
   // The cashier's search, which has to look at every member; a sale changes none of these columns.
   speed_members_search: 'members (status, name, id, phone)',
   // Any page of the print history and its count, under any filter, without a look at the rows.

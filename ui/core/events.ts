@@ -8,29 +8,25 @@ type Listener<C extends EventChannel> = (payload: Events[C]) => void
 
 const subscriptions = new Map<EventChannel, Set<{ listener: Listener<never> }>>()
 
-/** Apart from `onHostEvent`, where the lasting listener would keep the first page that asked. */
-function subscriptionsTo(channel: EventChannel) {
-  if (!subscriptions.has(channel)) {
-    subscriptions.set(channel, new Set())
-    window.mensaro.events.on(channel, (_delivery, payload) => distribute(channel, payload))
-  }
-  return subscriptions.get(channel)!
-}
-
 /**
  * Listens to a host event and returns the function that ends it. The bridge's own removers silence
  * the whole window, so pages subscribe here and never there.
  */
 export function onHostEvent<C extends EventChannel>(channel: C, listener: Listener<C>): () => void {
+  if (!subscriptions.has(channel)) {
+    subscriptions.set(channel, new Set())
+    // It stays for good, and a closure made here would keep the first page that asked.
+    window.mensaro.events.on(channel, distribute.bind(null, channel))
+  }
   const subscription = { listener }
-  const group = subscriptionsTo(channel).add(subscription)
+  const group = subscriptions.get(channel)!.add(subscription)
   return () => void group.delete(subscription)
 }
 
-function distribute<C extends EventChannel>(channel: C, payload: Events[C]) {
+function distribute(channel: EventChannel, _delivery: object, payload: unknown) {
   for (const { listener } of [...(subscriptions.get(channel) ?? [])]) {
     try {
-      ;(listener as Listener<C>)(payload)
+      listener(payload as never)
     } catch (error) {
       log.error(channel, error)
     }

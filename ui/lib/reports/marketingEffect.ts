@@ -87,8 +87,6 @@ async function readUsedCoupons(query: QueryRows, span: Span) {
             ${sumFenSql(couponValueSql)} AS fen
      FROM member_coupons m LEFT JOIN coupons c ON c.id = m.coupon_id
      WHERE +m.status = 1 AND ${inSpanSql('m.used_at')} GROUP BY 1`,
-    // No index has the time of use, so every piece looks at all coupons.
-    { days: 92 },
   )
   const coupons = addUp(rows, (row) => row.name, ['count', 'fen'])
   return ranked(coupons, (coupon) => coupon.count).map(({ name, count, fen }) => ({
