@@ -1,8 +1,9 @@
 import { toFen } from '@/common/money'
-import type { GuardedStatement } from '@/common/sql'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Signature } from '@/ui/lib/menu/stock'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { insertPayment } from '@/ui/lib/payments'
+import { readRow } from '@/ui/lib/read'
 import type { SqlExpression, SqlRow } from '@/ui/lib/sql'
 
 /** The order as it was read, and who gives its money back when. */
@@ -22,6 +23,13 @@ export const unchangedOrder = (order: StoredOrder): SqlExpression => ({
         AND ${amounts.map((column) => `ROUND(COALESCE(${column}, 0) * 100) = ?`).join(' AND ')}`,
   params: [order.id, order.status, ...amounts.map((column) => toFen(order[column]))],
 })
+
+/** Whether the order's amounts have changed since they were read, at this very reversal's time. */
+export async function isReversed(query: QueryRows, { order, by }: Reversal): Promise<boolean> {
+  const { sql, params = [] } = unchangedOrder(order)
+  const changed = `SELECT 1 FROM orders WHERE id = ? AND updated_at = ? AND NOT (${sql})`
+  return !!(await readRow(query, changed, [order.id, by.created_at, ...params]))
+}
 
 export const refundedBy = ({ by }: Reversal): SqlRow => ({
   refund_time: by.created_at,

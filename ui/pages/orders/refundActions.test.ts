@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { toFen } from '@/common/money'
-import { openPageBridge } from '@/testing/pageBridge'
+import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
+import { useUserStore } from '@/ui/core/staff/user'
 import { submitOrderDishRefund, submitOrderRefund } from './refundActions'
 
 const told = vi.hoisted((): string[] => [])
@@ -107,6 +108,29 @@ test('a refund that was paid but not booked is asked for under the same number a
     'RFN1_2',
     'RFN1_2',
   ])
+})
+
+test('a refund whose answer was lost is told as made, but not one that another window made', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  store.sell({})
+  loseAnswer()
+  expect(await submitOrderDishRefund(await store.choose({ 牛肉面: 1 }), () => {})).toBe(true)
+  const old = await store.order()
+  loseAnswer()
+  expect(await submit(5)).toBe('booked')
+  expect(await submitOrderRefund(old, { fen: 500, reason: '', paidByHand: false })).toBe('refused')
+  expect(booked()).toHaveLength(2)
+  expect(store.rows('SELECT 1 FROM operation_logs')).toHaveLength(2)
+})
+
+test('a refund is that of who asked for it, though they sign out before the relay answers', async () => {
+  store.sell(online)
+  const user = useUserStore()
+  user.setUser({ id: 1, username: 'li', name: '李明', role: '店长', permissions: [] })
+  payment.refund.mockImplementation(async () => (user.setUser(null), made('success', 30)))
+  await submit(30)
+  expect(store.rows('SELECT refund_operator FROM orders')).toEqual([{ refund_operator: '李明' }])
+  expect(store.rows('SELECT employee_id FROM operation_logs')).toEqual([{ employee_id: 1 }])
 })
 
 test.each([

@@ -1,12 +1,15 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
 import { fenText, toYuan } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
+import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { canReverseCheckout } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
+import type { Signature } from '@/ui/lib/menu/stock'
 import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
 import { formatPayMethod } from '@/ui/lib/payMethods'
 import { planDishRefund, type DishRefund } from '@/ui/lib/refunds/dishRefund'
@@ -24,7 +27,7 @@ import {
   type OrderRefund,
   type PreparedRefund,
 } from '@/ui/lib/refunds/orderRefund'
-import { isPaidOnline } from '@/ui/lib/refunds/refundRows'
+import { isPaidOnline, isReversed, type Reversal } from '@/ui/lib/refunds/refundRows'
 import { valueFen } from '@/ui/lib/tables/tableOrders'
 import { depositAdvice } from './labels'
 import { pollRefundStatus, refundThroughRelay } from './relayRefund'
@@ -37,6 +40,14 @@ const leaveToStaff = (message: string) =>
 
 function warnOfGoneDishes(names: string[]) {
   if (names.length) leaveToStaff(`菜品「${names.join('」「')}」已不存在，库存未回填`)
+}
+
+/** Answers why not. A lost answer, told as a failure, would have the money handed over twice. */
+async function book(statements: GuardedStatement[], reversal: Reversal): Promise<string | null> {
+  const reply = await dbTransaction(statements)
+  if (reply.success) return null
+  const isGuard = statements.some(({ errorMessage }) => errorMessage === reply.error)
+  return !isGuard && (await isReversed(dbQuery, reversal).catch(() => false)) ? null : reply.error
 }
 
 export interface RefundSubject {
@@ -71,13 +82,19 @@ function paidBackText(order: StoredOrder, amount: string): string | undefined {
   }[order.pay_method ?? '']
 }
 
-function tellRefund({ order, deposit, account, restock }: PreparedRefund, refund: OrderRefund) {
+function tellRefund(
+  { order, deposit, account, restock }: PreparedRefund,
+  refund: OrderRefund,
+  by: Signature,
+) {
   const { paidFen, depositFen, reason } = refund
   const method = formatPayMethod(order.pay_method)
   void addLog({
     module,
     action: '反结账',
     content: `订单 ${order.order_no} 退款 ¥${toYuan(totalFen(refund))}（${method}）${reasonSuffix(reason)}`,
+    operator: by.operator_name,
+    employeeId: by.operator_id,
   })
   const ofDeposit = deposit && depositFen > 0 && depositAdvice(deposit, depositFen)
   const sentence = (...parts: unknown[]) => [...parts, ofDeposit].filter(Boolean).join('，')
@@ -102,6 +119,8 @@ export async function submitOrderRefund(
   order: StoredOrder,
   { fen, reason, paidByHand }: RefundRequest,
 ): Promise<'booked' | 'manual' | 'refused'> {
+  // By the time that the relay answers, somebody else may be signed in.
+  const asked = signature()
   try {
     const prepared = await prepareRefund(dbQuery, order)
     let refund = { ...planPayout(order, fen, prepared.deposit), reason, status: 'success' }
@@ -111,12 +130,13 @@ export async function submitOrderRefund(
       refund = { ...payoutAsNamed(refund, outcome.paidFen), reason, status: outcome.status }
     }
 
-    const reply = await dbTransaction(buildRefundStatements(prepared, refund, signature()))
-    if (!reply.success) {
-      fail('退款落库失败：', reply.error)
+    const by = { ...asked, created_at: localNow() }
+    const failure = await book(buildRefundStatements(prepared, refund, by), { order, by })
+    if (failure !== null) {
+      fail('退款落库失败：', failure)
       return 'refused'
     }
-    tellRefund(prepared, refund)
+    tellRefund(prepared, refund, by)
     if (refund.status === 'processing') void pollRefundStatus(prepared.refundNo)
     return 'booked'
   } catch (error) {
@@ -135,10 +155,11 @@ export async function submitOrderDishRefund(
 菜品金额：${fenText(valueFen(parts))}（实退按折扣后应收差额计算）`
   if (!(await confirmAction(question, { title: '确认退菜', confirm: '确认' }))) return false
   try {
-    const plan = await planDishRefund(dbQuery, dishRefund, signature())
-    const reply = await dbTransaction(plan.statements)
+    const by = signature()
+    const plan = await planDishRefund(dbQuery, dishRefund, by)
+    const failure = await book(plan.statements, { order, by })
     reload()
-    if (!reply.success) return fail('退菜失败：', reply.error)
+    if (failure !== null) return fail('退菜失败：', failure)
 
     const amount = fenText(plan.refundFen)
     const names = parts.map(
