@@ -58,7 +58,9 @@ async function returnOneNoodle(paidBack: string) {
   await till.press('详情')
   await till.press('退菜')
   await till.press('牛肉面')
-  await till.click('[aria-label=退菜操作] .el-input-number__decrease')
+  // An emptied field counts as one.
+  await till.app.page.click('[aria-label=退菜操作] .el-input-number input', { count: 3 })
+  await till.key('Backspace')
   await shows('.key-amount', paidBack)
   await till.press('确认退菜')
   await till.press('确认')
@@ -119,7 +121,9 @@ test('a cash sale goes back by dish, in part and in whole; a lost race says why'
   await returnOneNoodle('28.00')
   await expectTakings(96.5)
 
-  await fillRefund('6.5', inCash)
+  await fillRefund('0', inCash)
+  await shows('[aria-label="反结账/退款"] .key-amount', '¥0.00')
+  await till.enter('退款金额', '6.5')
   await till.run('UPDATE orders SET refunded_amount = 1')
   await confirmRefund('退款落库失败：订单状态或已退金额已变化')
   await till.run('UPDATE orders SET refunded_amount = 0')
