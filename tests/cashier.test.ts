@@ -68,6 +68,13 @@ test('no key changes or stores the cart under a question, a dialog or the checko
   await press('取消')
   await uncovered()
 
+  await click('.header .el-dropdown')
+  await press('退出登录')
+  await says('确认退出登录?')
+  await keyboard.press('F12')
+  await press('取消')
+  await uncovered()
+
   await keyboard.press('F6')
   await app.page.waitForSelector('[aria-label="设置折扣"]')
   await keyboard.press('F12')
