@@ -191,6 +191,13 @@ describe('a direct sale', () => {
     })
   })
 
+  it('books a sale whose table was deleted while it lay in the cart', () => {
+    checkout({ orderNo: 'N2', tableId: 404, paymentMethod: 'wechat' })
+    expect(all(`SELECT status, table_id FROM orders WHERE order_no = 'N2'`)).toEqual([
+      { status: 'completed', table_id: null },
+    ])
+  })
+
   it('books a free order as free, and remembers an online payment for its refund', () => {
     checkout({ finalAmount: 0, amountDue: 0, paymentMethod: 'free', received: 0, change: 0 })
     checkout({

@@ -33,7 +33,8 @@ const paidColumns = (sale: Sale): SqlRow => ({
 const insertOrder = (sale: Sale): GuardedStatement =>
   insertInto('orders', {
     order_no: sale.orderNo,
-    table_id: sale.tableId,
+    // The guest may have paid already: a table that was deleted meanwhile must not stop the sale.
+    table_id: { sql: '(SELECT id FROM tables WHERE id = ?)', params: [sale.tableId] },
     member_id: presentMemberId(sale.member?.id),
     customer_no: sale.customerNo,
     guest_count: sale.guestCount ?? 1,
