@@ -173,6 +173,17 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   expect(await query('SELECT id FROM orders')).toEqual([])
 })
 
+test('a dish whose sizes cannot be read is not sold at its plain price', async () => {
+  await run(`UPDATE dishes SET spec_mode = 'multi'`, 'ALTER TABLE dish_spec_groups RENAME TO lost')
+  onTestFinished(() =>
+    run(`UPDATE dishes SET spec_mode = 'single'`, 'ALTER TABLE lost RENAME TO dish_spec_groups'),
+  )
+  await openEmptyTill(app.page, '店长')
+  await order('牛肉面')
+  await says('加载规格失败')
+  await says('点菜单为空')
+})
+
 test('a dish tapped while the cart is being stored goes into the next one', async () => {
   await order('牛肉面')
   await due('28.00')

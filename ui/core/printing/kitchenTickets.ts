@@ -12,18 +12,9 @@ import {
   type KitchenNotice,
 } from '@/ui/lib/printing/kitchenTicket'
 import { marksFor } from '@/ui/lib/sql'
-import {
-  buildPrintOrderData,
-  defaultPrinter,
-  dispatchPrint,
-  getCustomerNoLabel,
-  getDefaultTemplate,
-  getTableNumberByOrderNo,
-  printCopies,
-  printWithHistory,
-  type OrderToPrint,
-  type Printer,
-} from './printing'
+import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
+import { dispatchPrint, printCopies, printWithHistory } from './printJobs'
+import { defaultPrinter, getCustomerNoLabel, getDefaultTemplate, type Printer } from './printSetup'
 
 const log = createLogger('KitchenPrint')
 

@@ -13,18 +13,19 @@ import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
 import type { PrintedFee, PromotionBreakdown } from '@/ui/lib/printing/receipt'
 import {
   buildPrintOrderData,
-  dispatchPrint,
   generateReceiptHtml,
+  getTableNumberByOrderNo,
+  type OrderToPrint,
+} from './orderData'
+import { dispatchPrint, printCopies } from './printJobs'
+import {
   getActivePrinter,
   getCustomerNoLabel,
   getDefaultTemplate,
   getPrintCopies,
   getStoreName,
-  getTableNumberByOrderNo,
-  printCopies,
-  type OrderToPrint,
   type Printer,
-} from './printing'
+} from './printSetup'
 
 const log = createLogger('Print')
 

@@ -7,7 +7,7 @@ import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
 import { useLoad } from '@/ui/core/loading'
-import { getActivePrinter } from '@/ui/core/printing/printing'
+import { getActivePrinter } from '@/ui/core/printing/printSetup'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
 import { buildShiftReportHtml } from '@/ui/lib/shifts/shiftReport'
 import {

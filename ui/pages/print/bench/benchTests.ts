@@ -3,13 +3,8 @@ import { messageOf } from '@/common/error'
 import { hexDigits, type PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
-import {
-  buildPrintOrderData,
-  generateReceiptHtml,
-  getCustomerNoLabel,
-  getDefaultTemplate,
-  getStoreName,
-} from '@/ui/core/printing/printing'
+import { buildPrintOrderData, generateReceiptHtml } from '@/ui/core/printing/orderData'
+import { getCustomerNoLabel, getDefaultTemplate, getStoreName } from '@/ui/core/printing/printSetup'
 import { benchLines, benchOrder, sampleHistory, sampleTasks } from '@/ui/lib/printing/samples'
 import { simpleTestPage } from '@/ui/lib/printing/testPages'
 import { attempt, type Outcome } from '@/ui/pages/print/requests'

@@ -1,47 +1,9 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openPageBridge } from '@/testing/pageBridge'
 import { salesOf } from '@/testing/sales'
-import { getKitchenPrinter } from './kitchenTickets'
-import {
-  buildPrintOrderData,
-  generateReceiptHtml,
-  getActivePrinter,
-  getDefaultTemplate,
-  getPrintCopies,
-} from './printing'
+import { buildPrintOrderData, generateReceiptHtml } from './orderData'
+import { getDefaultTemplate } from './printSetup'
 import { readReceipt } from './receipts'
-
-test('each role finds its printer, also without one of its own', async () => {
-  vi.spyOn(console, 'debug').mockImplementation(() => {})
-  const db = openPageBridge()
-  db.exec(`
-    INSERT INTO printers (id, name, type, status, created_at) VALUES
-      (901, '旧收银', 'thermal', 1, '2026-01-01'), (902, '停用', 'kitchen', 0, '2026-01-02'),
-      (903, '标签', 'label', 1, '2026-01-03'), (904, '厨房', 'kitchen', 1, '2026-01-04')`)
-  const set = (key: string, value: string) =>
-    db.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)').run(key, value)
-  const printerOf = async (role: 'cashier' | 'kitchen' | 'label') =>
-    (await getActivePrinter(role))?.name
-  expect([await printerOf('cashier'), await printerOf('label')]).toEqual(['旧收银', '标签'])
-
-  set('default_receipt_printer', '903')
-  set('default_kitchen_printer', '902')
-  expect([await printerOf('cashier'), (await getKitchenPrinter())?.name]).toEqual(['标签', '厨房'])
-
-  db.exec(`DELETE FROM printers WHERE id <> 904`)
-  expect([await printerOf('cashier'), await printerOf('label')]).toEqual(['厨房', '厨房'])
-})
-
-test.each([
-  ['7', 5],
-  ['0', 1],
-  ['abc', 1],
-  ['2', 2],
-])('%s copies are %i', async (value, copies) => {
-  const db = openPageBridge()
-  db.prepare(`INSERT INTO settings (key, value) VALUES ('print_copies', ?)`).run(value)
-  expect(await getPrintCopies()).toBe(copies)
-})
 
 test("a receipt has all fees, the room's too, or fails; it names who took the money", async () => {
   const db = openPageBridge()
