@@ -173,6 +173,31 @@ test('money taken online is not forgotten when the sale is refused', async () =>
   ])
 })
 
+test.each([
+  ['UPDATE dishes SET stock = 1.5', '「酸菜鱼」库存不足，无法结账'],
+  ['UPDATE member_coupons SET status = 1', '优惠券已被使用、已过期或不属于当前会员'],
+  ['DELETE FROM members', '优惠券已被使用、已过期或不属于当前会员'],
+  ['UPDATE members SET points = 100', '会员积分不足，积分抵扣失败'],
+])('after %s nobody is asked to pay for a sale that would be refused', async (change, reason) => {
+  db.exec(`
+    INSERT OR REPLACE INTO settings (key, value)
+    VALUES ('enable_stock', 'true'), ('auto_reduce_stock', 'true'), ('stock_shortage_action', 'forbid');
+    UPDATE dishes SET stock_enabled = 1, stock = 2;
+    UPDATE members SET points = 500;
+    INSERT INTO coupons (id, name, type) VALUES (901, '券', 'cash');
+    INSERT INTO member_coupons (id, member_id, coupon_id, status) VALUES (901, 901, 901, 0)`)
+  const fish = dishLine({ id: 901, name: '酸菜鱼', price: 68.5 })
+  const { mayTakePayment } = open({
+    memberInfo: member,
+    cartItems: [fish, fish],
+    selectedCoupon: { id: 901 } as CheckoutRequest['selectedCoupon'],
+    pointsDeduction: { amount: 5, points: 500 },
+  })
+  expect(await mayTakePayment()).toBe(true)
+  db.exec(change)
+  expect([await mayTakePayment(), told]).toEqual([false, [reason]])
+})
+
 test('a member who was deleted meanwhile can pay in cash, but not from the balance', async () => {
   const { payMethod, submitCheckout } = open({ memberInfo: member })
   db.exec('DELETE FROM members')

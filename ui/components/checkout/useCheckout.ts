@@ -16,6 +16,7 @@ import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/us
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
 import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
+import { findObstacle, type Claims } from '@/ui/lib/checkout/obstacles'
 import { findOrderChange } from '@/ui/lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/checkout/sale'
 import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
@@ -129,11 +130,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     await ready
     if (depositFailure) return fail('', depositFailure)
     try {
-      if (resumedOrderNo) {
-        const changed = await findOrderChange(dbQuery, resumedOrderNo, resumedUpdatedAt)
-        return !changed || fail('', changed)
+      if (resumedOrderNo || !(await isStoredAs(dbQuery, soldOrder()))) {
+        const obstacle =
+          (resumedOrderNo && (await findOrderChange(dbQuery, resumedOrderNo, resumedUpdatedAt))) ||
+          (await findObstacle(dbQuery, await readClaims()))
+        return !obstacle || fail('', obstacle)
       }
-      if (!(await isStoredAs(dbQuery, soldOrder()))) return true
     } catch (error) {
       return fail('读取订单失败：', messageOf(error))
     }
@@ -186,6 +188,15 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     return request.cartItems.filter(({ id }) => managed.has(String(id)))
   }
 
+  const readClaims = async (): Promise<Claims> => ({
+    member: await readMember(),
+    selectedCoupon: request.selectedCoupon,
+    pointsDeduction: request.pointsDeduction,
+    stockDeductions: await readStockDeductions(),
+    stockForbid: settings.value!.stock_shortage_action === 'forbid',
+    now: localNow(),
+  })
+
   async function planGift(member: SaleMember | null) {
     const activity = request.fullGiftActivity
     if (!activity) return null
@@ -222,17 +233,17 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       const { orderNo } = order
       const isResume = !!request.resumedOrderNo
       if (!isResume) customerNo ??= await drawCustomerNo()
-      const member = await readMember()
+      const claims = await readClaims()
+      const { member } = claims
       const gift = await planGift(member)
       const statements = buildCheckoutStatements({
         ...request,
+        ...claims,
         orderNo,
         isResume,
-        now: localNow(),
         operatorId: getCurrentOperatorId(),
         operatorName: getCurrentOperatorName(),
         tableId: request.tableInfo?.id ?? null,
-        member,
         customerNo,
         finalAmount,
         remark: [remark.value.trim(), gift?.remark].filter(Boolean).join('；'),
@@ -245,8 +256,6 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         additionalFees: request.additionalFees ?? [],
         activityAttribution: request.activityAttribution ?? [],
         fullGift: gift?.gift ?? null,
-        stockDeductions: await readStockDeductions(),
-        stockForbid: settings.value!.stock_shortage_action === 'forbid',
       })
       const isNewPayment = !paymentSent
       paymentSent = !!paid.value

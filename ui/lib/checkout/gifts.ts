@@ -2,24 +2,14 @@ import type { GuardedStatement } from '@/common/sql'
 import { issueCoupons } from '@/ui/lib/members/coupons'
 import { insertInto, mustChangeRow, orderIdOf, updateRows } from '@/ui/lib/sql'
 import { bookMemberMovement } from './member'
+import { usableCoupon } from './obstacles'
 import { presentMember, type FullGift, type Sale, type SaleMember } from './sale'
 
 export function couponStatements(sale: Sale): GuardedStatement[] {
   if (!sale.selectedCoupon || !sale.member) return []
-  return [
-    mustChangeRow(
-      updateRows(
-        'member_coupons',
-        { status: 1, used_at: sale.now, order_id: orderIdOf(sale.orderNo) },
-        {
-          sql: `id = ? AND status = 0 AND member_id = ?
-                AND (expire_at IS NULL OR expire_at = '' OR expire_at >= ?)`,
-          params: [sale.selectedCoupon.id, sale.member.id, sale.now],
-        },
-      ),
-      '优惠券已被使用、已过期或不属于当前会员',
-    ),
-  ]
+  const { table, where, message } = usableCoupon(sale.selectedCoupon.id, sale.member.id, sale.now)
+  const used = { status: 1, used_at: sale.now, order_id: orderIdOf(sale.orderNo) }
+  return [mustChangeRow(updateRows(table, used, where), message)]
 }
 
 const giveCoupons = (

@@ -11,6 +11,7 @@ import {
   type SqlExpression,
   type SqlRow,
 } from '@/ui/lib/sql'
+import { enoughPoints, pointsSpent } from './obstacles'
 import { presentMember, type Sale, type SaleMember } from './sale'
 
 /** `balance` and `points` of a ledger row are those after the movement. */
@@ -106,12 +107,11 @@ export function memberStatements(sale: Sale): GuardedStatement[] {
 /** Points that this sale earned were credited before and may be spent here. */
 export function pointsStatements(sale: Sale): GuardedStatement[] {
   const member = presentMember(sale)
-  const used = sale.pointsDeduction?.points ?? 0
+  const used = pointsSpent(sale)
   const amount = roundTo(sale.pointsDeduction?.amount)
-  if (!member || used <= 0 || amount <= 0) return []
+  if (!member || used <= 0) return []
 
-  const covered = { sql: 'id = ? AND COALESCE(points, 0) >= ?', params: [member.id, used] }
-  const notCovered = '会员积分不足，积分抵扣失败'
+  const { where: covered, message: notCovered } = enoughPoints(member.id, used)
   return [
     mustChangeRow(
       bookMemberMovement(

@@ -94,5 +94,5 @@ export interface FullGift {
 }
 
 /** The member whose account the sale moves. */
-export const presentMember = ({ member }: Sale): SaleMember | null =>
+export const presentMember = ({ member }: Pick<Sale, 'member'>): SaleMember | null =>
   member && !member.missing ? member : null

@@ -1,17 +1,7 @@
-import { roundQuantity } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { insertInto, isLiveLineSql, mustChangeRow, quantitySql, updateRows } from '@/ui/lib/sql'
+import { enoughStock, mergeDishes } from './obstacles'
 import type { Sale, StockDeduction } from './sale'
-
-/** A dish on several lines takes its stock once, or the lines' shares would not add up to it. */
-function mergeDishes(deductions: StockDeduction[]): StockDeduction[] {
-  const dishes = new Map<string, StockDeduction>()
-  for (const { id, name, quantity } of deductions) {
-    const earlier = dishes.get(String(id))?.quantity ?? 0
-    dishes.set(String(id), { id, name, quantity: roundQuantity(earlier + quantity) })
-  }
-  return [...dishes.values()]
-}
 
 function takeStock(sale: Sale, { id, name, quantity }: StockDeduction): GuardedStatement[] {
   // Refunds find the movement by this text.
@@ -19,6 +9,7 @@ function takeStock(sale: Sale, { id, name, quantity }: StockDeduction): GuardedS
   const stock = quantitySql('stock')
   const taken = sale.stockForbid ? '?' : `MAX(0, MIN(?, ${stock}))`
   const left = { sql: `ROUND(${stock} - ${taken}, 3)`, params: [quantity] }
+  const covered = enoughStock({ id, name, quantity })
   return [
     mustChangeRow(
       insertInto(
@@ -43,11 +34,9 @@ function takeStock(sale: Sale, { id, name, quantity }: StockDeduction): GuardedS
       ...updateRows(
         'dishes',
         { stock: left, updated_at: sale.now },
-        sale.stockForbid
-          ? { sql: `id = ? AND ${stock} >= ?`, params: [id, quantity] }
-          : { sql: 'id = ?', params: [id] },
+        sale.stockForbid ? covered.where : { sql: 'id = ?', params: [id] },
       ),
-      ...(sale.stockForbid && { minChanges: 1, errorMessage: `「${name}」库存不足，无法结账` }),
+      ...(sale.stockForbid && { minChanges: 1, errorMessage: covered.message }),
     },
     {
       // The quantity taken is spread over the dish's lines in their order.
