@@ -96,5 +96,5 @@ export const adjustStock: Step = async ({ dice, rows }) => {
   const dish = dice.pick(rows<InventoryRow>('SELECT * FROM dishes WHERE stock_enabled = 1'))
   const kind = dice.pick<Adjustment>(['add', 'add', 'add', 'reduce', 'set'])
   const fields = { kind, quantity: dice.between(1, 40), reason: '' }
-  return { confirm: () => submitStockAdjustment(dish, fields) }
+  return { confirm: () => submitStockAdjustment({}, dish, fields) }
 }

@@ -25,6 +25,17 @@ const kindLabels: Record<string, string> = {
 
 export const adjustmentLabel = (kind: string): string => kindLabels[kind] ?? '设置'
 
+/** Asked before an adjustment is sent: what it returns tells later whether that one stands. */
+export async function watchForAdjustment(query: QueryRows, dishId: Id, kind: string, at: string) {
+  const last = await readRow<{ id: Id | null }>(
+    query,
+    'SELECT MAX(id) AS id FROM stock_adjustments',
+  )
+  const sql = `SELECT 1 FROM stock_adjustments
+               WHERE id > ? AND +dish_id = CAST(? AS INTEGER) AND +adjust_type = ? AND +created_at = ?`
+  return async () => !!(await readRow(query, sql, [last?.id ?? 0, dishId, kind, at]))
+}
+
 const NEWEST_FIRST = 'ORDER BY created_at DESC, id DESC'
 
 /** A best seller has tens of thousands of rows, so only those stored last are sorted by time. */

@@ -2,13 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { runStatements } from '@/testing/database'
 import { told } from '@/testing/messages'
-import { openPageBridge } from '@/testing/pageBridge'
+import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { signature } from '@/ui/core/staff/signature'
 import { useUserStore } from '@/ui/core/staff/user'
 import { readInventory } from '@/ui/lib/menu/inventory'
 import { createCheck } from '@/ui/lib/menu/stockChecks'
-import { submitBatchStockAdjustment } from './stockActions'
+import { submitBatchStockAdjustment, submitStockAdjustment } from './stockActions'
 import { useStockCheck } from './useStockCheck'
 
 vi.mock('element-plus', () => import('@/testing/messages'))
@@ -95,4 +95,27 @@ test('a batch needs the right, and goes on after a dish that is gone', async () 
   }
   expect(stocks()).toEqual([1.5, 21.5])
   expect([told[0], told.at(-1)]).toEqual(['没有库存管理权限', '批量调整完成，成功 2 个，失败 1 个'])
+})
+
+const delivery = { kind: 'add', quantity: 10, reason: '' } as const
+
+test('a delivery whose answer was lost is told as made', async () => {
+  vi.spyOn(console, 'error').mockReturnValueOnce()
+  loseAnswer()
+  await submitBatchStockAdjustment(await readInventory(dbQuery), delivery)
+  expect([stocks(), told.at(-1)]).toEqual([[10, 20, 30], '批量调整成功，共调整 3 个菜品'])
+})
+
+test('a second try after the host was out of reach delivers nothing twice', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const fish = (await readInventory(dbQuery)).find(({ name }) => name === '鱼')!
+  const attempt = {}
+  loseAnswer()
+  const { query } = window.mensaro.db
+  vi.spyOn(window.mensaro.db, 'query')
+    .mockImplementationOnce(query)
+    .mockRejectedValueOnce(new Error('连接已断开'))
+  expect(await submitStockAdjustment(attempt, fish, delivery)).toBe(false)
+  expect(await submitStockAdjustment(attempt, fish, delivery)).toBe(true)
+  expect([stocks()[2], told.at(-1)]).toEqual([30, expect.stringContaining('没有再提交')])
 })
