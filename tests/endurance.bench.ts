@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { expect } from 'vitest'
 import { WebSocket } from 'ws'
@@ -5,7 +6,7 @@ import { startBusyApplication } from '@/testing/busyApplication'
 import { startPageTour } from '@/testing/pageTour'
 import { staffPassword, trySignIn } from '@/testing/staff'
 
-const { page, output, query, tell, measure } = await startBusyApplication({
+const { browser, page, output, query, tell, measure } = await startBusyApplication({
   NODE_OPTIONS: '--inspect=127.0.0.1:0 --expose-gc',
 })
 const { routes, session, loadAllCode, visit, alive, aliveSince } = await startPageTour(page)
@@ -52,6 +53,15 @@ async function hostMemory(): Promise<NodeJS.MemoryUsage> {
   return JSON.parse(answer).result.result.value
 }
 
+/** Of the browser's processes for pages, the main window's is the largest. */
+async function pageProcessSize(): Promise<number> {
+  const system = await browser.target().createCDPSession()
+  const { processInfo } = await system.send('SystemInfo.getProcessInfo')
+  const ids = processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id)
+  const sizes = execFileSync('ps', ['-o', 'rss=', '-p', ids.join()], { encoding: 'utf8' })
+  return Math.max(...sizes.split('\n').map(Number)) * 1024
+}
+
 /** The browser compiles what runs often, once and for all, and keeps that on the page's heap. */
 async function compiledCode(): Promise<number> {
   let text = ''
@@ -82,8 +92,9 @@ async function held() {
   return {
     'host, MB of heap and buffers': megabytes(host.heapUsed + host.external),
     'host, MB of the whole process': megabytes(host.rss),
+    'page, MB of the whole process': megabytes(await pageProcessSize()),
     'page, MB of objects and document': megabytes(whole - (await compiledCode())),
-    'page, MB with the compiled code': megabytes(whole),
+    'page, MB of those and the compiled code': megabytes(whole),
     'page, nodes': nodes,
     'page, listeners': jsEventListeners,
   }

@@ -24,7 +24,7 @@ const listed = () =>
   document.querySelector('.orders .el-table__row') &&
   /[1-9]/.test(document.querySelector('.orders .value')?.textContent ?? '')
 const narrowed = () =>
-  !document.querySelector('.el-pagination__total')!.textContent.includes('300000')
+  !document.querySelector('.el-pagination__total')?.textContent.includes('300000')
 
 /** Timed from the last key, so with the 300 ms for which the list waits for another. */
 const search = (keyword: string) => ({
