@@ -33,7 +33,7 @@ function missingSystemPackages() {
   const tools = ['python3', 'make', 'g++'].filter((tool) => !onPath(tool))
   return [
     ...(findBrowser() ? [] : ['chromium']),
-    ...(hasChineseFont() ? [] : ['fonts-noto-cjk']),
+    ...(hasChineseFont() ? [] : ['fonts-noto-cjk', 'fonts-noto-color-emoji']),
     // Shows message boxes and file dialogs.
     ...(onPath('yad') ? [] : ['yad']),
     ...(existsSync('node_modules/better-sqlite3/build') ? [] : tools),
