@@ -21,7 +21,7 @@ function describeHold({ ms, sql }: Hold): string {
   return `longest statement ${ms.toFixed(0)} ms${verdict}: ${sql.trim().replace(/\s+/g, ' ').slice(0, 90)}`
 }
 
-export interface Measurement {
+interface Measurement {
   /** Leads to where the user stands before each round; not timed. */
   before?: () => Promise<unknown>
   /** One click, key or change of route. Without `until` any work, timed as a whole. */

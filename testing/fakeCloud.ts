@@ -20,7 +20,7 @@ export const cloudAccounts = {
   },
 }
 
-export interface CloudRequest {
+interface CloudRequest {
   path: string
   contentType?: string
   fields: Record<string, string | number>

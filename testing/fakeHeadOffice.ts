@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers'
 import { openBooks, type Fields, type Frame, type PullRequest } from './headOffice/books'
 import { serveOrdering } from './headOffice/ordering'
 
-export interface HeadOfficeRequest {
+interface HeadOfficeRequest {
   /** The last word of an API's path ("challenge", "auth", "pull", "accept"…), else the path. */
   name: string
   headers: IncomingHttpHeaders

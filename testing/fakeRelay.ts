@@ -18,7 +18,7 @@ const routes = {
   queryRefund: /^GET \/api\/v1\/refund\/([^/?]+)$/,
 }
 
-export type RelayOperation = keyof typeof routes
+type RelayOperation = keyof typeof routes
 
 /** The fields of a body, in their order; a refund may end in `orderNo` instead. */
 const bodies: Partial<Record<RelayOperation, string>> = {
@@ -27,7 +27,7 @@ const bodies: Partial<Record<RelayOperation, string>> = {
   refund: 'refundNo refundAmount totalAmount reason outTradeNo',
 }
 
-export interface RelayRequest {
+interface RelayRequest {
   operation: RelayOperation
   /** The order or refund number in the path. */
   number: string
@@ -36,12 +36,12 @@ export interface RelayRequest {
   fields: Record<string, string | number>
 }
 
-export interface RelayOrder extends PaymentResult {
+interface RelayOrder extends PaymentResult {
   outTradeNo: string
   amount: number
 }
 
-export interface RelayRefund {
+interface RelayRefund {
   refundNo: string
   orderNo: string
   refundAmount: number

@@ -9,7 +9,7 @@ export interface Frame {
   data: Fields
 }
 
-export interface Filed {
+interface Filed {
   id: string
   type: string
   /** What a till's row is recognised by when it comes again; none for head office's own. */

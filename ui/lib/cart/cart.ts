@@ -11,7 +11,7 @@ export type OrderMode = 'takeout' | 'dine_in'
  * The amounts at which an order from outside was sold. They stand as long as what was priced
  * (`pricedCart`) is unchanged.
  */
-export interface KeptAmounts {
+interface KeptAmounts {
   originalAmount: number
   discountAmount: number
   /** Its delivery fee. */

@@ -3,7 +3,7 @@ import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { asNewLine } from './cart'
 
 /** The states of the line list that undo and redo walk through. */
-export interface CartHistory {
+interface CartHistory {
   /** Each the JSON text of all lines. */
   snapshots: string[]
   index: number

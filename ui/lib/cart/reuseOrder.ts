@@ -18,7 +18,7 @@ export interface SoldLine {
   remark: string | null
 }
 
-export interface SoldOrder {
+interface SoldOrder {
   orderNo: string
   lines: SoldLine[]
   /** What each chosen specification item now adds to the price, by item id. */

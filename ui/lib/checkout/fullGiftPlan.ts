@@ -3,7 +3,7 @@ import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
 import { expiryAfter, type CouponTemplate } from '@/ui/lib/members/coupons'
 import type { FullGift } from './sale'
 
-export interface FullGiftPlan {
+interface FullGiftPlan {
   gift: FullGift | null
   /** Joins the order's remark. */
   remark: string

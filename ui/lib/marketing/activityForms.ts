@@ -82,7 +82,7 @@ const optionsOf = (row: Partial<Described & { status: number; member_only: numbe
 export type Options = ReturnType<typeof optionsOf>
 
 /** Not every kind has these two. */
-export type ExtraOption = 'member_only' | 'priority'
+type ExtraOption = 'member_only' | 'priority'
 
 const optionColumns = (options: Options, ...extras: ExtraOption[]) => ({
   stackable: Number(options.stackable),

@@ -13,7 +13,7 @@ export interface Share<Activity extends Named = Named> {
   amount: number
 }
 
-export interface AppliedPromotions {
+interface AppliedPromotions {
   timeDiscounts: Share[]
   secondHalves: Share[]
   memberDay: Share | null

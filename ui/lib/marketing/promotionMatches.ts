@@ -107,7 +107,7 @@ export const memberDayScope = (activity: MemberDayActivity) =>
   readScope(activity.scope_type, activity.scope_ids) ?? (() => false)
 
 /** What the activities that look at the whole order need to know of it. */
-export interface EligibleCart {
+interface EligibleCart {
   eligibleAmount: number
   /** The lines open to promotions. */
   openLines: { id: Id; category_id: Id | null }[]

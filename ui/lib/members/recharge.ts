@@ -44,7 +44,7 @@ export function giftOf({
   }
 }
 
-export interface GiftMatch {
+interface GiftMatch {
   rule: RechargeGiftRule | null
   /** Absent where the operator's own figures stay. */
   gift?: { giftAmount: number; giftPoints: number }

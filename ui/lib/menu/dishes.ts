@@ -89,7 +89,7 @@ export const isLowStock = (dish: Dish, stock: StockSettings): boolean =>
   !isOutOfStock(dish, stock) &&
   Number(dish.stock) <= stock.stock_warning_threshold
 
-export interface DishState {
+interface DishState {
   badge: string
   /** Dimmed cards refuse a click with their reason. */
   dimmed: boolean
@@ -103,7 +103,7 @@ export function dishState(dish: Dish, stock: StockSettings, now = new Date()): D
   return { badge: forbidden ? '库存不足' : '库存紧张', dimmed: forbidden }
 }
 
-export interface StockAnswer {
+interface StockAnswer {
   refused?: string
   warning?: string
 }

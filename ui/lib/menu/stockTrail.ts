@@ -4,7 +4,7 @@ import { readRow, readRows } from '@/ui/lib/read'
 import { boundsOf, type Span } from '@/ui/lib/reports/span'
 import { likePattern } from '@/ui/lib/sql'
 
-export interface TrailRow {
+interface TrailRow {
   id: Id
   dish_name: string
   adjust_type: string

@@ -18,7 +18,7 @@ export interface FeeRecord {
   config_amount: number | null
 }
 
-export interface FeeBasis {
+interface FeeBasis {
   /** Yuan. */
   subtotal?: number
   orderType?: string

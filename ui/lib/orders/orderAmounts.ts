@@ -38,7 +38,7 @@ export interface AmountOrder {
   final_amount?: number | null
 }
 
-export interface OrderSums {
+interface OrderSums {
   originalFen: number
   /** The part that promotions and the order discount may touch. */
   eligibleFen: number

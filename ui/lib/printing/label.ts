@@ -15,7 +15,7 @@ import {
   type TemplateData,
 } from './documents'
 
-export interface LabelSize {
+interface LabelSize {
   width: number
   height: number
 }

@@ -43,7 +43,7 @@ export const readAppliedDeposit = (query: QueryRows, order: StoredOrder) =>
   )
 
 /** How the amount of one refund goes back. */
-export interface Payout {
+interface Payout {
   /** By the order's pay method. */
   paidFen: number
   depositFen: number

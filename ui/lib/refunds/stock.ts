@@ -7,7 +7,7 @@ import { marksFor, mustChangeRow, quantitySql, updateById } from '@/ui/lib/sql'
 import type { LinePart } from '@/ui/lib/tables/tableOrders'
 import type { Reversal } from './refundRows'
 
-export interface Restock {
+interface Restock {
   parts: LinePart[]
   /** The names of the dishes that took stock and have been deleted since. */
   goneDishes: string[]

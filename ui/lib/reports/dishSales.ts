@@ -9,7 +9,7 @@ import { addUp, LINE_DAYS, readInPieces, sumFenSql, sumOf, type Span } from './s
 export const soldLinesSql = `${countedLinesSql}
   AND i.status IS NOT 2 AND i.is_returned IS NOT 1 AND i.is_gift IS NOT 1`
 
-export interface DishSales {
+interface DishSales {
   /** 0 stands for all temporary dishes together. */
   id: Id
   name: string

@@ -90,7 +90,7 @@ const inYuan = ({ orderCount, guestCount, refundCount, grossFen, refundFen }: ty
 
 export type Revenue = ReturnType<typeof inYuan>
 export type DailyRevenue = Revenue & { date: string }
-export type HourlyRevenue = Revenue & { hour: number }
+type HourlyRevenue = Revenue & { hour: number }
 
 /** Days without orders and refunds are absent. */
 export async function queryDailyRevenue(query: QueryRows, span: Span): Promise<DailyRevenue[]> {
@@ -152,7 +152,7 @@ export async function queryRevenueByPayMethod(
   })
 }
 
-export interface MemberRevenue {
+interface MemberRevenue {
   id: Id
   name: string
   phone: string

@@ -9,7 +9,7 @@ export interface StockSettings {
   auto_reduce_stock?: boolean
 }
 
-export interface CashierSettings {
+interface CashierSettings {
   stock: Required<StockSettings>
   dishTagsEnabled: boolean
   cashierSize: string

@@ -21,7 +21,7 @@ const usualRates = [60, 75, 90, 120, 144, 165, 240]
 export const nearestRefreshRate = (rate: number): number =>
   usualRates.reduce((best, each) => (Math.abs(each - rate) < Math.abs(best - rate) ? each : best))
 
-export interface HealthFigures {
+interface HealthFigures {
   connected: boolean
   databaseSize: string
   /** Percent. */

@@ -47,7 +47,7 @@ export const defaultHotkeys: HotkeyEntry[] = [
   },
 ]
 
-export interface KeyPress {
+interface KeyPress {
   key: string
   ctrlKey: boolean
   altKey: boolean

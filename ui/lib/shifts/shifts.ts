@@ -236,7 +236,7 @@ export const describeOpeningFailure = (error: string): string =>
     ? '已有进行中的班次（并发开启被拦截），请刷新'
     : `开始班次失败: ${error}`
 
-export interface ShiftClosing extends Operator {
+interface ShiftClosing extends Operator {
   shift: Shift
   figures: ShiftFigures
   actualCash: number

@@ -7,7 +7,7 @@ const GAP = 20
 const PITCH = CARD + GAP
 const WAITING_ROWS = 7
 
-export type Card = Offset & { table: Table }
+type Card = Offset & { table: Table }
 
 /** What the cards cover, with a margin. */
 export const boundsOf = (cards: Card[]) => ({

@@ -54,7 +54,7 @@ async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[]
   }
 }
 
-export interface Split {
+interface Split {
   from: Id
   to: Id
   moves: LinePart[]

@@ -24,7 +24,7 @@ import {
 } from '@/ui/lib/sql'
 import { releaseTableOfOrder } from './tableStatus'
 
-export type TableOrder = OpenOrder & { member_name: string | null }
+type TableOrder = OpenOrder & { member_name: string | null }
 
 /** Newest first. Picked from the few that are open: by its table, an order is one of thousands. */
 export async function readOpenOrders(query: QueryRows, tableId?: Id): Promise<TableOrder[]> {

@@ -10,14 +10,14 @@ import { simpleTestPage } from '@/ui/lib/printing/testPages'
 import { attempt, type Outcome } from '@/ui/pages/print/requests'
 import { failedOrBroke, type BenchDevices } from './useBenchDevices'
 
-export interface PageOptions {
+interface PageOptions {
   pageSize: string
   copies: number
   /** Otherwise the system's print dialog asks. */
   silent: boolean
 }
 
-export interface BenchTest {
+interface BenchTest {
   title: string
   description: string
   button: string

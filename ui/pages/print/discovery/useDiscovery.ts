@@ -9,7 +9,7 @@ import { attempt, log, type Success } from '@/ui/pages/print/requests'
 
 type Search = Success<'discoverAllDevicesEnhanced'>
 
-export interface Listed {
+interface Listed {
   device: DiscoveredDevice & { id: string }
   title: string
   details: string[]
