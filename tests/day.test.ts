@@ -238,7 +238,9 @@ test('her party arrives, orders, orders more, and pays from deposit and balance'
   await says('会员余额：¥300.00，支付后余额：¥205.00')
   await press('确认结账 (95.00元)')
   await press('打印')
-  await counter.printed(/A01[^]*145\.00/)
+  await counter.printed(
+    /A01[^]*155\.00[^]*优惠: -￥10\.00[^]*押金抵扣: -￥50\.00[^]*实付: ￥95\.00/,
+  )
   await app.page.waitForSelector('[aria-label="A01 空闲"]')
 })
 

@@ -30,6 +30,32 @@ export interface OrderData {
   /** The label that the customer reads, not the pay method's code. */
   paymentMethod?: string
   printTime?: string
+  /** From the price of the dishes to what is paid. Without it the amounts above are the totals. */
+  totals?: TotalRow[]
+}
+
+interface TotalRow {
+  label: string
+  text: string
+}
+
+/** The rows of a receipt's totals, of which the last is what the guest pays. */
+export function totalsOf(
+  order: Partial<OrderData>,
+  yuan: (amount: number | undefined, name: string) => string,
+): TotalRow[] {
+  const row = (label: string, amount?: number, sign = '') => ({
+    label,
+    text: `${sign}¥${yuan(amount, label)}`,
+  })
+  return (
+    order.totals ?? [
+      row('原价', order.originalAmount),
+      ...(order.additionalFees ?? []).map(({ fee_name, amount }) => row(fee_name, amount)),
+      ...(Number(order.discountAmount) > 0 ? [row('折扣', order.discountAmount, '-')] : []),
+      row('实付', order.finalAmount),
+    ]
+  )
 }
 
 interface OrderLine {

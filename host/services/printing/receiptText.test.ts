@@ -18,7 +18,7 @@ const order = {
 }
 
 test('a receipt on 80 mm paper, as the three services mark it up', () => {
-  const dashes = '-'.repeat(32)
+  const dashes = '-'.repeat(48)
   expect(buildReceiptText(order, 'feie', '80mm').split('<BR>')).toEqual([
     '<CB>小馆</CB>',
     dashes,
@@ -28,9 +28,10 @@ test('a receipt on 80 mm paper, as the three services mark it up', () => {
     '收银员: 系统',
     dashes,
     '菜品明细:',
-    '宫保鸡丁' + ' '.repeat(19) + 'x1 ¥12.00',
+    '宫保鸡丁' + ' '.repeat(30) + 'x1 ¥12.00',
     '  备注: 少辣',
-    '一二三四五六七八九十一二三四五六七八九 x0.355 ¥8.50',
+    '一二三四五六七八九十一二三四五六七八九十',
+    ' '.repeat(35) + 'x0.355 ¥8.50',
     dashes,
     '<RIGHT>原价: ¥20.50</RIGHT>',
     '<RIGHT>餐具费: ¥2.00</RIGHT>',
@@ -51,11 +52,33 @@ test('a receipt on 80 mm paper, as the three services mark it up', () => {
   expect(enlargedOnly.endsWith('\n\n\n')).toBe(true)
 })
 
-test('narrow paper cuts a name to 14 characters and never halves one', () => {
-  const items = [{ dish_name: '一二三四五六七八九十一二三𠮷五', quantity: 1, subtotal: 12 }]
+test('on narrow paper a Chinese character takes two of the 32 columns', () => {
+  const items = ['一二三四五六七八九十一', '一二三四五六七八九十一二'].map((dish_name) => ({
+    dish_name,
+    quantity: 1,
+    subtotal: 2,
+  }))
   const lines = buildReceiptText({ items }, 'xprinter', '58mm').split('<BR>')
-  expect(lines[1]).toBe('-'.repeat(24))
-  expect(lines).toContain('一二三四五六七八九十一二三𠮷 x1 ¥12.00')
+  expect(lines[1]).toBe('-'.repeat(32))
+  expect(lines.slice(8, 11)).toEqual([
+    '一二三四五六七八九十一 x1 ¥2.00',
+    '一二三四五六七八九十一二',
+    ' '.repeat(23) + 'x1 ¥2.00',
+  ])
+})
+
+test('a receipt has the number that is called, and rows for all that was taken off', () => {
+  const totals = [
+    { label: '原价', text: '¥150.00' },
+    { label: '<CUT>', text: '-¥30.00' },
+    { label: '应付', text: '¥120.00' },
+  ]
+  const bill = { ...order, customerNo: 'A0012', customerNoLabel: '取餐号', totals }
+  const text = buildReceiptText(bill, 'feie')
+  expect(text).toContain('<BR>订单号: D1<BR><B>取餐号: A0012</B><BR>桌台号')
+  expect(text).toContain(
+    '<RIGHT>原价: ¥150.00</RIGHT><BR><RIGHT>＜CUT>: -¥30.00</RIGHT><BR><B><RIGHT>应付: ¥120.00</RIGHT></B>',
+  )
 })
 
 test('a kitchen ticket numbers its dishes and marks the added ones', () => {
@@ -66,17 +89,18 @@ test('a kitchen ticket numbers its dishes and marks the added ones', () => {
   const text = buildKitchenText({ orderNo: 'D1', items, printTime: 'T' }, 'feie', '76mm')
   expect(text).toContain(
     '<CB>1. 鱼 x1</CB><BR><BR><B>【加菜】</B><BR><CB>2. 面 x2</CB><BR>   备注: 不要葱<BR><BR>' +
-      '='.repeat(32) +
+      '='.repeat(48) +
       '<BR>打印时间: T<BR><BR><BR><CUT>',
   )
   expect(text).toContain('<BR>顾客编号: -<BR>')
+  expect(buildKitchenText({ items: [] }, 'feie')).toContain('<BR>暂无新菜品<BR>')
 })
 
 test("customers' text cannot command the printer", () => {
   const items = [{ dish_name: '面', quantity: 1, subtotal: 1, remark: '</CB><cut> 3<5 <PLUGIN>' }]
   expect(buildKitchenText({ items }, 'feie')).toContain('备注: ＜/CB>＜cut> 3<5 ＜PLUGIN><BR>')
   expect(buildNoticeText({ lines: ['<\x1bCUT>\r\n\x1bp'], timeText: 'T' }, 'feie')).toBe(
-    `<CB>通知</CB><BR>${'-'.repeat(32)}<BR>＜CUT> p<BR>${'-'.repeat(32)}<BR>T<BR><BR><BR><CUT>`,
+    `<CB>通知</CB><BR>${'-'.repeat(48)}<BR>＜CUT> p<BR>${'-'.repeat(48)}<BR>T<BR><BR><BR><CUT>`,
   )
 })
 

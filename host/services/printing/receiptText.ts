@@ -1,7 +1,8 @@
 import { formatAmount } from '@/common/money'
 import { formatSlashDateTime } from '@/common/time'
+import { columnsOf, figureLines } from './columns'
 import { withoutCommands } from './plainText'
-import type { OrderData, PrintNotice } from './printJob'
+import { totalsOf, type OrderData, type PrintNotice } from './printJob'
 
 /** How a cloud printer service marks up a ticket; what it cannot mark stays plain text. */
 interface Tags {
@@ -48,8 +49,6 @@ function tagsOf(vendor: unknown): Tags {
   return tags
 }
 
-const widthOf = (paperSize?: string | null) => (paperSize === '58mm' ? 24 : 32)
-
 /** A name or remark that looks like a tag would cut the paper or open the cash drawer. */
 const safe = (value: unknown): string =>
   withoutCommands(String(value ?? ''))
@@ -57,14 +56,6 @@ const safe = (value: unknown): string =>
     .replace(/<(?=[a-z/])/gi, '＜')
 
 const amount = (value: unknown): string => formatAmount(Number(value) || 0)
-
-/** The name, cut to fit, with its quantity and amount at the right edge. */
-function itemLine(name: string, tail: string, width: number): string {
-  const characters = [...name].slice(0, Math.max(1, width - tail.length - 1))
-  return (
-    characters.join('') + ' '.repeat(Math.max(0, width - tail.length - characters.length)) + tail
-  )
-}
 
 const ticket = (lines: string[], tags: Tags): string =>
   lines.join(tags.lineBreak) + tags.lineBreak + tags.cut
@@ -75,21 +66,27 @@ export function buildReceiptText(
   paperSize?: string | null,
 ): string {
   const tags = tagsOf(vendor)
-  const width = widthOf(paperSize)
-  const divider = '-'.repeat(width)
+  const columns = columnsOf(paperSize)
+  const divider = '-'.repeat(columns)
+  const atRight = (label: string, figures: string) =>
+    figureLines(columns, label, ' '.repeat(columns) + figures)
   const items = (order.items ?? []).flatMap((item) => [
-    itemLine(safe(item.dish_name), `x${safe(item.quantity)} ¥${amount(item.subtotal)}`, width),
+    ...atRight(safe(item.dish_name), `x${safe(item.quantity)} ¥${amount(item.subtotal)}`),
     ...(item.remark ? [`  备注: ${safe(item.remark)}`] : []),
   ])
-  const fees = (order.additionalFees ?? []).map((fee) =>
-    tags.right(`${safe(fee.fee_name)}: ¥${amount(fee.amount)}`),
+  const totals = totalsOf(order, amount).flatMap(({ label, text }) =>
+    figureLines(columns, `${safe(label)}:`, ` ${safe(text)}`).map(tags.right),
   )
-  const discount = Number(order.discountAmount) > 0
+  const due = tags.bold(totals.pop()!)
   return ticket(
     [
       tags.centredLarge(safe(order.storeName || 'Lumeno餐饮管理系统')),
       divider,
       `订单号: ${safe(order.orderNo || '-')}`,
+      // A job of the old form has the number only for the kitchen.
+      ...(order.totals && order.customerNo
+        ? [tags.bold(`${safe(order.customerNoLabel || '顾客编号')}: ${safe(order.customerNo)}`)]
+        : []),
       `桌台号: ${safe(order.tableName || '-')}`,
       `时间: ${safe(order.orderTime || '-')}`,
       `收银员: ${safe(order.cashier || '系统')}`,
@@ -97,10 +94,8 @@ export function buildReceiptText(
       '菜品明细:',
       ...items,
       divider,
-      tags.right(`原价: ¥${amount(order.originalAmount)}`),
-      ...fees,
-      ...(discount ? [tags.right(`折扣: -¥${amount(order.discountAmount)}`)] : []),
-      tags.bold(tags.right(`实付: ¥${amount(order.finalAmount)}`)),
+      ...totals,
+      due,
       divider,
       ...(order.paymentMethod ? [`支付方式: ${safe(order.paymentMethod)}`] : []),
       '',
@@ -118,7 +113,7 @@ export function buildKitchenText(
   paperSize?: string | null,
 ): string {
   const tags = tagsOf(vendor)
-  const divider = '='.repeat(widthOf(paperSize))
+  const divider = '='.repeat(columnsOf(paperSize))
   const items = (order.items ?? []).flatMap((item, index) => [
     ...(item.is_added ? [tags.bold('【加菜】')] : []),
     tags.centredLarge(`${index + 1}. ${safe(item.dish_name)} x${safe(item.quantity)}`),
@@ -135,7 +130,7 @@ export function buildKitchenText(
       `${safe(order.customerNoLabel || '顾客编号')}: ${safe(order.customerNo || '-')}`,
       divider,
       tags.bold('菜品清单'),
-      ...items,
+      ...(items.length ? items : ['暂无新菜品', '']),
       divider,
       `打印时间: ${safe(order.printTime || formatSlashDateTime(new Date()))}`,
       '',
@@ -151,7 +146,7 @@ export function buildNoticeText(
   paperSize?: string | null,
 ): string {
   const tags = tagsOf(vendor)
-  const divider = '-'.repeat(widthOf(paperSize))
+  const divider = '-'.repeat(columnsOf(paperSize))
   return ticket(
     [
       tags.centredLarge(safe(notice.title || '通知')),

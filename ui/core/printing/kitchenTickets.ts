@@ -139,7 +139,6 @@ async function printTicket(orderNo: string): Promise<KitchenResult> {
     const orderData = await buildPrintOrderData(order.data, unprinted, {
       tableName: tableNo,
       customerNoLabel,
-      fees: [],
     })
     const copies = Number(parseTemplate(template).printCopies) || 1
     const { success } = await printCopies(

@@ -1,39 +1,89 @@
 import { expect, test } from 'vitest'
 import { openPageBridge } from '@/testing/pageBridge'
 import { salesOf } from '@/testing/sales'
-import { buildPrintOrderData, generateReceiptHtml } from './orderData'
-import { getDefaultTemplate } from './printSetup'
+import type { SqlRow } from '@/ui/lib/sql'
+import { buildPrintOrderData } from './orderData'
 import { readReceipt } from './receipts'
 
-test("a receipt has all fees, the room's too, or fails; it names who took the money", async () => {
+const paidAt = '2026-03-01 13:00:00'
+
+function storedSale(amount: number, row: SqlRow = {}) {
   const db = openPageBridge()
+  const sales = salesOf(db)
+  sales.order('D1', '2026-03-01 12:00:00', amount, { pay_time: paidAt, ...row })
+  return { db, ...sales }
+}
+
+async function printedData() {
+  const { order, lines } = await readReceipt('D1')
+  return buildPrintOrderData(order, lines)
+}
+
+const totals = async () =>
+  (await printedData()).totals!.map(({ label, text }) => label + text).join(' ')
+
+test("a receipt has all fees, the room's too, or fails; it names who took the money", async () => {
+  const { db, line, payment } = storedSale(134, { service_fee: 30 })
   db.exec(`INSERT INTO employees (id, username, password, name, role) VALUES (77, 'li', '', '小李', '收银员');
-    INSERT INTO orders (id, order_no, status, original_amount, service_fee, final_amount, operator_id)
-      VALUES (1, 'D1', 'completed', 100, 30, 134, 77);
-    INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount) VALUES (1, 'D1', '茶位费', 'fixed', 4)`)
-  const order = db.prepare('SELECT * FROM orders').get<{ order_no: string }>()!
-  expect(await buildPrintOrderData(order, [])).toMatchObject({
+    INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount)
+      VALUES (1, 'D1', '茶位费', 'fixed', 4)`)
+  line('D1', 1, 100)
+  payment('D1', { transaction_no: 'PAYD1', trade_type: 'pay', operator_id: 77 })
+  expect(await printedData()).toMatchObject({
     cashier: '小李',
     additionalFees: [
       { fee_name: '茶位费', amount: 4 },
       { fee_name: '服务费', amount: 30 },
     ],
   })
-  const page = await generateReceiptHtml(order, [], await getDefaultTemplate('receipt'))
-  expect(page).toMatch(/茶位费：.*\+¥4\.00.*服务费：.*\+¥30\.00.*合计：.*¥134\.00/s)
+  expect(await totals()).toBe('原价¥100.00 茶位费+¥4.00 服务费+¥30.00 实付¥134.00')
 
   db.exec('DROP TABLE order_additional_fees')
-  await expect(buildPrintOrderData(order, [])).rejects.toThrow('order_additional_fees')
+  await expect(readReceipt('D1')).rejects.toThrow('order_additional_fees')
 })
 
-test.each([
-  [1, null],
-  [0.85, '整单8.5折'],
-])('the receipt of an order stored with the rate %d says %s', async (rate, discount) => {
-  const sales = salesOf(openPageBridge())
-  sales.order('D1', '2026-03-01 12:00:00', 100, { discount_rate: rate })
-  sales.line('D1', 1, 100)
-  const { order, lines } = await readReceipt('D1')
-  const page = await generateReceiptHtml(order, lines, await getDefaultTemplate('receipt'))
-  expect(page.match(/整单.*?折/)?.[0] ?? null).toBe(discount)
+test('a stored discount is named with its rate in tenths', async () => {
+  const { line } = storedSale(85, { discount_rate: 0.85, discount_amount: 15 })
+  line('D1', 1, 100)
+  expect(await totals()).toBe('原价¥100.00 折扣（8.5折）-¥15.00 实付¥85.00')
+})
+
+test('a deposit is paid beforehand, and alone it names no method', async () => {
+  const { line, payment } = storedSale(100)
+  line('D1', 1, 100)
+  payment('D1', { trade_type: 'deposit_apply', pay_method: 'wechat', amount: 60 })
+  expect(await totals()).toBe('原价¥100.00 押金抵扣-¥60.00 实付¥40.00')
+  expect((await printedData()).paymentMethod).toBe('现金')
+  payment('D1', { trade_type: 'deposit_apply', pay_method: 'wechat', amount: 40 })
+  expect((await printedData()).paymentMethod).toBe('')
+})
+
+test('a returned dish is gone, and what it took from a promotion is not named', async () => {
+  const { db, add, line } = storedSale(120)
+  line('D1', 1, 100)
+  line('D1', 2, 50)
+  add('order_activities', {
+    order_no: 'D1',
+    activity_type: 'fullreduce',
+    activity_name: '满150减30',
+    discount_amount: 30,
+  })
+  expect(await totals()).toBe('原价¥150.00 满150减30-¥30.00 实付¥120.00')
+
+  const returnDish = (id: number, left: number) =>
+    db.exec(`UPDATE order_items SET status = 2, refund_time = '${paidAt}' WHERE dish_id = ${id};
+      UPDATE orders SET final_amount = ${left}`)
+  returnDish(2, 80)
+  expect((await printedData()).items.map(({ dish_name }) => dish_name)).toEqual(['菜1'])
+  expect(await totals()).toBe('原价¥100.00 优惠-¥20.00 实付¥80.00')
+  returnDish(1, 0)
+  expect(await totals()).toBe('原价¥0.00 实付¥0.00')
+})
+
+test("an order from outside is charged none of the store's fees", async () => {
+  const { db, line } = storedSale(65, { discount_amount: 8, service_fee: 5, remark: '[在线-外送]' })
+  db.exec(`INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount)
+    VALUES (1, 'D1', '打包费', 'fixed', 2)`)
+  line('D1', 1, 68)
+  expect(await totals()).toBe('原价¥68.00 折扣-¥8.00 服务费+¥5.00 实付¥65.00')
 })

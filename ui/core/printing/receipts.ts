@@ -6,17 +6,20 @@ import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { createLogger } from '@/ui/core/log'
+import { isOnlineOrder } from '@/ui/lib/cart/resumedOrder'
+import { readStoredFees } from '@/ui/lib/orders/fees'
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { plainReason } from '@/ui/lib/plainReason'
-import { parseTemplate, type PrintedLine, type PrintedOrder } from '@/ui/lib/printing/documents'
-import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
-import type { PrintedFee, PromotionBreakdown } from '@/ui/lib/printing/receipt'
 import {
-  buildPrintOrderData,
-  generateReceiptHtml,
-  getTableNumberByOrderNo,
-  type OrderToPrint,
-} from './orderData'
+  isReturned,
+  parseTemplate,
+  type PrintedLine,
+  type PrintedOrder,
+} from '@/ui/lib/printing/documents'
+import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
+import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
+import { readRows } from '@/ui/lib/read'
+import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
 import { dispatchPrint, printCopies } from './printJobs'
 import {
   getActivePrinter,
@@ -74,19 +77,11 @@ async function printLabel(printer: Printer, html: string, pageSize: string) {
   }
 }
 
-interface ReceiptParts {
-  /** Left out, they are those that the order has stored. */
-  fees?: PrintedFee[]
-  promotions?: PromotionBreakdown
-  /** Left out, as many as the store wants. */
-  copies?: number
-}
-
-/** Without a printer for receipts it says so and gives null. */
+/** As many copies as the store wants, or as given. Without a printer it says so and gives null. */
 export async function printReceiptCopies(
   order: OrderToPrint,
   lines: PrintedLine[],
-  { fees, promotions, copies: wanted }: ReceiptParts = {},
+  wanted?: number,
 ) {
   const printer = await getActivePrinter('cashier')
   if (!printer) {
@@ -100,17 +95,14 @@ export async function printReceiptCopies(
     wanted ?? getPrintCopies(),
   ])
   const { order_no: orderNo, table_no: tableNo } = order
-  const html = await generateReceiptHtml(
-    order,
-    lines,
-    template,
+  const html = generateReceiptHtml(order, lines, template, storeName, customerNoLabel)
+  log.debug('========== 收银小票打印内容 ==========', orderNo, html)
+  const orderData = await buildPrintOrderData(order, lines, {
     storeName,
+    tableName: tableNo,
     customerNoLabel,
-    fees,
-    promotions,
-  )
-  const options = { storeName, tableName: tableNo, customerNoLabel, fees }
-  const orderData = await buildPrintOrderData(order, lines, options)
+    showDiscount: !!parseTemplate(template).footer?.showDiscount,
+  })
   const result = await printCopies(
     copies,
     { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo },
@@ -119,11 +111,24 @@ export async function printReceiptCopies(
   return { ...result, copies }
 }
 
-/** A stored order as its receipt takes it: the rate in tenths, the table by its number. */
+interface StoredReceipt extends OrderToPrint {
+  pay_time: string | null
+  remark: string | null
+}
+
+/** A stored order as its receipt takes it, with the dishes that were not returned. */
 export async function readReceipt(orderNo: string, memberName?: string | null) {
-  const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+  const stored = await dbGet<StoredReceipt>(
+    `SELECT *,
+       (SELECT SUM(amount) FROM payment_transactions p
+        WHERE p.order_no = o.order_no AND trade_type = 'deposit_apply') AS deposit,
+       (SELECT name FROM payment_transactions p JOIN employees e ON e.id = p.operator_id
+        WHERE transaction_no = 'PAY' || o.order_no) AS cashier_name
+     FROM orders o WHERE order_no = ?`,
+    [orderNo],
+  )
   if (!stored.success || !stored.data) throw new Error('获取订单信息失败')
-  const lines = await dbQuery<PrintedLine>(
+  const lines = await dbQuery<PrintedLine & { refund_time: string | null }>(
     `SELECT oi.*, c.name AS category_name FROM order_items oi
      LEFT JOIN dishes d ON d.id = oi.dish_id
      LEFT JOIN dish_categories c ON c.id = d.category_id
@@ -132,13 +137,27 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
   )
   if (!lines.success || !lines.data.length) throw new Error('获取订单明细失败')
 
-  const order = {
+  const { pay_time: paidAt, discount_rate } = stored.data
+  const order: OrderToPrint = {
     ...stored.data,
     member_name: memberName,
     table_no: await getTableNumberByOrderNo(orderNo),
-    discount_rate: toTenths(stored.data.discount_rate),
+    discount_rate: toTenths(discount_rate),
+    // An order from outside only records the store's fees: its guest pays what head office charged.
+    fees: isOnlineOrder(stored.data) ? [] : await readStoredFees(dbQuery, orderNo),
   }
-  return { order, lines: lines.data }
+  // A dish returned after the payment has shrunk what promotions and points gave.
+  if (paidAt && lines.data.some(({ refund_time: time }) => time && time >= paidAt)) {
+    order.points_deduction_amount = 0
+  } else {
+    order.promotions = await readRows(
+      dbQuery,
+      `SELECT activity_name AS name, discount_amount AS amount FROM order_activities
+       WHERE order_no = ? AND discount_amount > 0 ORDER BY id`,
+      [orderNo],
+    )
+  }
+  return { order, lines: lines.data.filter((line) => !isReturned(line)) }
 }
 
 /** Prints a stored order's receipt and, where the store wants them, the labels of its dishes. */

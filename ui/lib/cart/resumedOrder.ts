@@ -11,7 +11,7 @@ import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
 
 /** Orders from the online inbox carry their channel in front of the remark. */
-const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
+export const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
   !!remark?.startsWith('[在线')
 
 const toCartLine = (line: StoredLine): CartLine => ({

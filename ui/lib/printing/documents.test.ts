@@ -7,7 +7,7 @@ import {
 } from './documents'
 import { generateKitchenHtml } from './kitchenTicket'
 import { generateLabelHtml } from './label'
-import { receiptHtml } from './receipt'
+import { generateReceiptHtml } from './receipt'
 
 /** What the paper says, without markup and styles. */
 const textOf = (html: string) =>
@@ -27,43 +27,46 @@ const order = {
   order_no: 'N1',
   customer_no: 'A0001',
   order_time: '2026-03-01 12:30:05',
-  original_amount: 100,
-  final_amount: 100,
+  final_amount: 56,
   discount_rate: 10,
   pay_method: 'wechat',
 }
 const noodles = { id: 1, dish_name: '牛肉面', quantity: 2, subtotal: 56, kitchen_printed: 1 }
 
 test('a receipt lists what leads to its total, and nothing that does not', () => {
-  const plain = textOf(receiptHtml(order, [noodles], template('receipt', receipt)))
+  const plain = textOf(generateReceiptHtml(order, [noodles], template('receipt', receipt)))
   expect(plain).toContain('牛肉面 x2 ¥56.00')
-  expect(plain).toContain('合计： ¥100.00 支付： 微信支付')
-  expect(plain).not.toMatch(/小计|整单/)
+  expect(plain).toContain('实付： ¥56.00 支付： 微信支付')
+  expect(plain).not.toMatch(/原价|折扣/)
 
-  const discounted = receiptHtml(
-    { ...order, discount_rate: 8.8, final_amount: 85 },
-    [noodles],
-    template('receipt', { ...receipt, footer: { ...receipt.footer, showDiscount: true } }),
-    '店',
-    '取餐号',
-    [{ fee_name: '茶位费', amount: 2 }],
-    { couponAmount: 5, couponName: '五元券' },
+  const bill = {
+    ...order,
+    discount_rate: 7.5,
+    discount_amount: 14,
+    promotions: [{ name: '五元券', amount: 5 }],
+    fees: [{ fee_name: '茶位费', amount: 2 }],
+    final_amount: 39,
+  }
+  const totals = (footer: object) => {
+    const data = { ...receipt, footer: { ...receipt.footer, ...footer } }
+    return textOf(generateReceiptHtml(bill, [noodles], template('receipt', data)))
+  }
+  expect(totals({ showDiscount: true })).toContain(
+    '原价： ¥56.00 五元券： -¥5.00 折扣（7.5折）： -¥14.00 茶位费： +¥2.00 实付： ¥39.00',
   )
-  expect(textOf(discounted)).toContain(
-    '小计： ¥100.00 五元券： -¥5.00 整单8.8折： -¥12.00 茶位费： +¥2.00 合计： ¥85.00',
-  )
+  expect(totals({ showDiscount: false })).toContain('五元券： -¥5.00 优惠： -¥14.00 茶位费')
+  expect(totals({ showTotal: false })).not.toMatch(/原价|实付/)
 })
 
 test('names and template texts from outside stay text', () => {
   const attack = `<img src=x onerror="alert(1)">`
   const family = 'x;}</style><script>'
-  const html = receiptHtml(
-    { ...order, customer_no: attack },
+  const html = generateReceiptHtml(
+    { ...order, customer_no: attack, fees: [{ fee_name: attack, amount: 1 }] },
     [{ ...noodles, dish_name: attack, combo_name: attack }],
     template('receipt', { ...receipt, fontFamily: family, fontSize: family, width: family }),
     attack,
     attack,
-    [{ fee_name: attack, amount: 1 }],
   )
   expect(html).not.toMatch(/<img|<script/)
   expect(html.match(/<\/style>/g)).toHaveLength(1)

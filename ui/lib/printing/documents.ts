@@ -19,9 +19,15 @@ export interface TemplateData extends Section {
   content?: Section
 }
 
+export interface PrintedFee {
+  fee_name: string
+  amount: number
+}
+
 export interface PrintedOrder {
-  id?: Id | null
   order_no: string
+  /** Left out, the order is paid. */
+  status?: string | null
   customer_no?: string | null
   table_no?: string | null
   order_time?: string | null
@@ -30,8 +36,18 @@ export interface PrintedOrder {
   /** In tenths: 10 is none, 8.8 is 12 % off. */
   discount_rate?: number | null
   original_amount?: number | null
+  /** Stored also when a promotion took its place. */
+  discount_amount?: number | null
+  wipe_zero_amount?: number | null
+  points_deduction_amount?: number | null
   service_fee?: number | null
   final_amount?: number | null
+  /** All but the room's, which is the service fee. */
+  fees?: PrintedFee[]
+  promotions?: { name: string; amount: number }[]
+  full_gift?: string
+  /** The part that a reservation's deposit paid. */
+  deposit?: number | null
   pay_method?: string | null
   payment_method?: string | null
 }
@@ -41,7 +57,9 @@ export interface PrintedLine {
   dish_name?: string | null
   quantity: number
   price?: number | null
+  /** Yuan before the line's own discount, in tenths; without it price × quantity. */
   subtotal?: number | null
+  discount_rate?: number | null
   combo_name?: string | null
   category_name?: string | null
   is_gift?: number | boolean | null
@@ -53,6 +71,9 @@ export interface PrintedLine {
   spec_name?: string | null
   spec_selections?: unknown
 }
+
+export const isReturned = (line: PrintedLine): boolean =>
+  !!line.is_returned || Number(line.status) === 2
 
 export const defaultCaption = '顾客编号'
 export const defaultFont = "SimHei, '黑体', sans-serif"
@@ -136,6 +157,12 @@ export function ticketPage({ data, fontSize, lineHeight, content }: Ticket): str
             overflow-wrap: anywhere;
           }
           .row > span:first-child {
+            flex: none;
+          }
+          .total > span:first-child {
+            flex: 0 1 auto;
+          }
+          .total > span:last-child {
             flex: none;
           }
           .line > span:first-child {

@@ -4,6 +4,7 @@ import {
   defaultCaption,
   defaultFont,
   formatSpecText,
+  isReturned,
   nameTags,
   orderTime,
   px,
@@ -18,10 +19,7 @@ import {
 
 /** The lines that a kitchen ticket carries: nobody cooks a returned dish. */
 export const kitchenLines = <Line extends PrintedLine>(lines: Line[], onlyUnprinted: boolean) =>
-  lines.filter(
-    (line) =>
-      !line.is_returned && Number(line.status) !== 2 && !(onlyUnprinted && line.kitchen_printed),
-  )
+  lines.filter((line) => !isReturned(line) && !(onlyUnprinted && line.kitchen_printed))
 
 export function generateKitchenHtml(
   order: PrintedOrder,

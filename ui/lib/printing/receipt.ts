@@ -1,6 +1,6 @@
-import { formatAmount, yuanText } from '@/common/money'
+import { yuanText } from '@/common/money'
 import { html, type Markup } from '@/ui/lib/html'
-import { payMethodLabel } from '@/ui/lib/payMethods'
+import { composeBill, type TotalRow } from './bill'
 import {
   defaultCaption,
   formatSpecText,
@@ -16,70 +16,25 @@ import {
   type PrintTemplate,
 } from './documents'
 
-export interface PrintedFee {
-  fee_name: string
-  amount: number
+/** Dishes that are paid as they are need no second total. */
+function totalRows(totals: TotalRow[], fontSize: number): Markup {
+  const rows = totals.map(
+    ({ label, text }) =>
+      html`<div class="row total"><span>${label}：</span><span>${text}</span></div>`,
+  )
+  return html`${rows.length > 2 && rows.slice(0, -1)}
+    <div style="font-weight:bold;${px(fontSize + 2)}">${rows.slice(-1)}</div>`
 }
 
-export interface PromotionBreakdown {
-  timeDiscountAmount?: number
-  secondHalfAmount?: number
-  memberDayAmount?: number
-  memberDayName?: string
-  fullReduceAmount?: number
-  fullReduceName?: string
-  couponAmount?: number
-  couponName?: string
-  fullGiftName?: string
-}
-
-function promotionRows(promotions: PromotionBreakdown): Markup[] {
-  const rows: [string, number | undefined, string][] = [
-    ['限时折扣', promotions.timeDiscountAmount, '#e65100'],
-    ['第二份半价', promotions.secondHalfAmount, '#e65100'],
-    [promotions.memberDayName || '会员日优惠', promotions.memberDayAmount, '#e65100'],
-    [promotions.fullReduceName || '满减优惠', promotions.fullReduceAmount, '#c62828'],
-    [promotions.couponName || '优惠券', promotions.couponAmount, '#c62828'],
-  ]
-  return rows
-    .filter(([, amount]) => Number(amount) > 0)
-    .map(
-      ([label, amount, color]) =>
-        html`<div style="color:${color}">${row(`${label}：`, `-${yuanText(amount)}`)}</div>`,
-    )
-}
-
-function receiptTotals(
-  order: PrintedOrder,
-  showDiscount: unknown,
-  fees: PrintedFee[],
-  promotions: PromotionBreakdown | null,
-  fontSize: number,
-): Markup {
-  const original = Number(order.original_amount ?? 0)
-  const rate = Number(order.discount_rate ?? 0)
-  const withSubtotal =
-    formatAmount(original) !== formatAmount(order.final_amount) || fees.length > 0 || promotions
-  return html`${withSubtotal && row('小计：', yuanText(original))}
-    ${promotions && promotionRows(promotions)}
-    ${promotions?.fullGiftName && html`<div style="color:#2e7d32">${row('满赠活动：', promotions.fullGiftName)}</div>`}
-    ${!!showDiscount && rate > 0 && rate < 10 && html`<div style="color:#e65100">${row(`整单${rate}折：`, `-¥${formatAmount((original * (10 - rate)) / 10)}`)}</div>`}
-    ${fees.map((fee) => row(`${fee.fee_name}：`, `+${yuanText(fee.amount)}`))}
-    <div style="font-weight:bold;${px(fontSize + 2)}">
-      ${row('合计：', yuanText(order.final_amount))}
-    </div>`
-}
-
-export function receiptHtml(
+export function generateReceiptHtml(
   order: PrintedOrder,
   lines: PrintedLine[],
   template: PrintTemplate,
   storeName = '我的餐厅',
   customerNoLabel = defaultCaption,
-  fees: PrintedFee[] = [],
-  promotions: PromotionBreakdown | null = null,
 ): string {
   const { data, header, body, footer, fontSize } = ticketSections(template)
+  const bill = composeBill(order, lines, !!footer.showDiscount)
   const rate = Number(order.discount_rate ?? 0)
   const member = `${order.member_name}${rate > 0 && rate < 10 ? ` (${rate}折)` : ''}`
   const item = (line: PrintedLine) => {
@@ -105,9 +60,9 @@ export function receiptHtml(
   ${!!body.showTableNo && order.table_no && row('桌台：', order.table_no)}
   ${!!body.showTime && row('时间：', orderTime(order, 'YYYY-MM-DD HH:mm:ss'))}
   ${!!body.showMember && order.member_name && row('会员：', member)}
-  ${!!body.showItems && lines.length > 0 && html`${ruler}${lines.map(item)}`} ${ruler}
-  ${!!footer.showTotal && receiptTotals(order, footer.showDiscount, fees, promotions, fontSize)}
-  ${!!footer.showPayMethod && row('支付：', payMethodLabel(order.pay_method || order.payment_method))}
+  ${!!body.showItems && bill.lines.length > 0 && html`${ruler}${bill.lines.map(item)}`} ${ruler}
+  ${!!footer.showTotal && totalRows(bill.totals, fontSize)}
+  ${!!footer.showPayMethod && bill.payMethod && row('支付：', bill.payMethod)}
   ${
     !!footer.showThanks &&
     !!footer.thanksText &&

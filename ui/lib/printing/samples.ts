@@ -27,7 +27,6 @@ export const previewLines: PrintedLine[] = [
 
 /** What the test bench prints. */
 export const benchOrder = () => ({
-  id: 1,
   order_no: `TEST${Date.now()}`,
   table_no: '测试桌台-A01',
   customer_no: '888',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { migratedDatabase, runStatements } from '@/testing/database'
-import { receiptHtml } from './receipt'
+import { generateReceiptHtml } from './receipt'
 import { previewLines, previewOrder } from './samples'
 import {
   getTemplateDefaults,
@@ -32,7 +32,7 @@ test('an edit keeps what the editor does not know, and reaches the receipt', () 
     header: { showStoreName: true, showWelcome: false, showPhone: true },
     old: [1],
   })
-  const page = receiptHtml(previewOrder(), previewLines, {
+  const page = generateReceiptHtml(previewOrder(), previewLines, {
     type: 'receipt',
     template_data: layoutText(layout),
   })

@@ -151,6 +151,23 @@ describe('58 mm paper keeps every figure whole', () => {
     ],
     [{ finalAmount: 142.5 }, ['  实付: ￥142.50']],
     [{ finalAmount: 123456 }, ['实付:', '     ￥123456.00']],
+    [{ totals: [] }, ['订单号: A0012', '顾客编号: 17', '桌台号: 8号桌']],
+    [
+      {
+        totals: [
+          { label: '会员日全场满150减30元', text: '-¥30.00' },
+          { label: '应付', text: '¥120.00' },
+        ],
+        paymentMethod: '',
+      },
+      [
+        ' 会员日全场满150减30元: -￥30.00',
+        '  应付: ￥120.00',
+        dashes,
+        '',
+        '谢谢惠顾，欢迎再次光临！',
+      ],
+    ],
   ])('on a receipt with %j', async (part, expected) => {
     await printReceipt({ ...order, ...part }, printer.config, '58mm')
     expect(lines().join('\n')).toContain(`\n${expected.join('\n')}\n`)
@@ -165,6 +182,8 @@ describe('58 mm paper keeps every figure whole', () => {
       'x12'.padStart(16),
       'x12'.padStart(32),
     ])
+    await printKitchen({ ...order, items: [] }, printer.config, '58mm')
+    expect(lines()).toContain('暂无新菜品')
   })
 })
 

@@ -1,7 +1,7 @@
 import { formatAmount } from '@/common/money'
 import type { PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
-import type { OrderData, PrintNotice } from '@/host/services/printing/printJob'
+import { totalsOf, type OrderData, type PrintNotice } from '@/host/services/printing/printJob'
 import { createLogger, isDebugging } from '@/host/utils/log'
 import { deliver } from './deliver'
 import { Ticket } from './ticket'
@@ -14,7 +14,7 @@ const WIDTH = 34
 const DIVIDER = '-'.repeat(32)
 const DOUBLE_DIVIDER = '='.repeat(32)
 
-function yuan(amount: number, name: string): string {
+function yuan(amount: number | undefined, name: string): string {
   if (!Number.isFinite(amount)) throw new Error(`打印内容缺少金额：${name}`)
   return formatAmount(amount)
 }
@@ -40,6 +40,16 @@ export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     .line(DIVIDER)
     .align('left')
     .line(`订单号: ${order.orderNo || '-'}`)
+  // A job of the old form has the number only for the kitchen.
+  if (order.totals && order.customerNo) {
+    ticket
+      .style('bold')
+      .size('double')
+      .figures(`${order.customerNoLabel || '顾客编号'}:`, ` ${order.customerNo}`)
+      .style('normal')
+      .size('normal')
+  }
+  ticket
     .line(`桌台号: ${order.tableName || '-'}`)
     .line(`时间: ${order.orderTime || '-'}`)
     .line(`收银员: ${order.cashier || '系统'}`)
@@ -54,17 +64,11 @@ export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     if (item.remark) ticket.line(`  备注: ${item.remark}`)
   }
 
-  const total = (name: string, amount: number, sign = '') => {
-    const figure = ` ${sign}¥${yuan(amount, name)}`
-    ticket.figures(`${name}:`.padStart(WIDTH - figure.length), figure)
-  }
-
   ticket.line(DIVIDER)
-  total('原价', order.originalAmount)
-  for (const fee of order.additionalFees ?? []) total(fee.fee_name, fee.amount)
-  if (order.discountAmount && order.discountAmount > 0) total('折扣', order.discountAmount, '-')
-  ticket.style('bold').size('double')
-  total('实付', order.finalAmount)
+  totalsOf(order, yuan).forEach(({ label, text }, index, totals) => {
+    if (index === totals.length - 1) ticket.style('bold').size('double')
+    ticket.figures(`${label}:`.padStart(WIDTH - text.length - 1), ` ${text}`)
+  })
   ticket.style('normal').size('normal').line(DIVIDER)
   if (order.paymentMethod) ticket.line(`支付方式: ${order.paymentMethod}`)
   return ticket.align('center').line().line('谢谢惠顾，欢迎再次光临！').line().line().cut()
@@ -93,6 +97,7 @@ function kitchenTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     .style('normal')
     .size('normal')
 
+  if (!items.length) ticket.line('暂无新菜品')
   items.forEach((item, index) => {
     if (item.is_added) ticket.style('bold').line('【加菜】').style('normal')
     ticket

@@ -1,4 +1,4 @@
-import iconv from 'iconv-lite'
+import { columnsOf, figureLines, toGbk } from '@/host/services/printing/columns'
 import { withoutCommands } from '@/host/services/printing/plainText'
 
 const ESC = 0x1b
@@ -6,46 +6,15 @@ const GS = 0x1d
 
 const ALIGNMENTS = { left: 0, center: 1 }
 
-/** GBK has only the wide yen sign, and this tick. */
-const toGbk = (text: string): Buffer =>
-  iconv.encode(text.replaceAll('¥', '￥').replaceAll('✓', '√'), 'gbk')
-
-/** A Chinese character takes two columns, as it takes two bytes. */
-const widthOf = (text: string) => toGbk(withoutCommands(text)).length
-
-/** The parts of a line, each with the blanks before it. */
-type Parts = string[]
-
-/**
- * The parts within the columns, if losing blanks is enough for that: the first gaps give way first,
- * which keeps the right edge in line, and one blank stays between two parts.
- */
-function squeezed(parts: Parts, columns: number): string | undefined {
-  if (widthOf(parts.join('')) <= columns) return parts.join('')
-  const least = (index: number) => Math.min(index, 1)
-  const texts = parts.map((part) => part.trimStart())
-  let room = columns - widthOf(texts.join(' '))
-  if (room < 0) return undefined
-  return texts.reduceRight((line, text, index) => {
-    const wanted = Math.max(0, parts[index].length - text.length - least(index))
-    const kept = Math.min(wanted, room)
-    room -= kept
-    return ' '.repeat(least(index) + kept) + text + line
-  }, '')
-}
-
 /** An ESC/POS document in the making: commands and lines in the order in which they print. */
 export class Ticket {
   private readonly parts: Buffer[] = []
   /** The text alone, for the log. */
   readonly lines: string[] = []
 
-  private readonly paperColumns: number
   private doubled = false
 
-  constructor(paperSize?: string | null) {
-    this.paperColumns = paperSize === '58mm' ? 32 : 48
-  }
+  constructor(private readonly paperSize?: string | null) {}
 
   private command(...bytes: number[]): this {
     this.parts.push(Buffer.from(bytes))
@@ -79,14 +48,11 @@ export class Ticket {
     return this
   }
 
-  /** A line that ends in figures, which the printer would break wherever its paper ends. */
-  figures(label: string, ...figures: Parts): this {
-    const columns = this.doubled ? this.paperColumns / 2 : this.paperColumns
-    const line = squeezed([label, ...figures], columns)
-    if (line !== undefined) return this.line(line)
-    const [first, ...rest] = figures
-    const atRight = squeezed([' '.repeat(columns) + first, ...rest], columns)
-    return this.line(label.trim()).line(atRight ?? figures.join('').trim())
+  /** A line that ends in figures, which stay whole. */
+  figures(label: string, ...figures: string[]): this {
+    const columns = columnsOf(this.paperSize) / (this.doubled ? 2 : 1)
+    for (const line of figureLines(columns, label, ...figures)) this.line(line)
+    return this
   }
 
   /** The feed brings the last line past the knife, also where the printer has none. */

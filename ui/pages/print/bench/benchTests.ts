@@ -3,8 +3,9 @@ import { messageOf } from '@/common/error'
 import { hexDigits, type PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
-import { buildPrintOrderData, generateReceiptHtml } from '@/ui/core/printing/orderData'
+import { buildPrintOrderData } from '@/ui/core/printing/orderData'
 import { getCustomerNoLabel, getDefaultTemplate, getStoreName } from '@/ui/core/printing/printSetup'
+import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
 import { benchLines, benchOrder, sampleHistory, sampleTasks } from '@/ui/lib/printing/samples'
 import { simpleTestPage } from '@/ui/lib/printing/testPages'
 import { attempt, type Outcome } from '@/ui/pages/print/requests'
@@ -50,7 +51,7 @@ export function benchTests(bench: BenchDevices, page: PageOptions): BenchTest[] 
       '生成小票HTML...',
     )
     const template = await getDefaultTemplate('receipt')
-    const html = await generateReceiptHtml(
+    const html = generateReceiptHtml(
       order,
       benchLines,
       template,
@@ -76,7 +77,6 @@ export function benchTests(bench: BenchDevices, page: PageOptions): BenchTest[] 
       tableName: order.table_no,
       cashier: isSerial ? '测试员' : '测试收银员',
       customerNoLabel: await getCustomerNoLabel(),
-      fees: [],
     })
     return window.mensaro.print.escposReceipt({ orderData, printerConfig })
   }

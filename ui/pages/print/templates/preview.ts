@@ -1,7 +1,7 @@
 import DOMPurify from 'dompurify'
 import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import { generateLabelHtml } from '@/ui/lib/printing/label'
-import { receiptHtml } from '@/ui/lib/printing/receipt'
+import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
 import { previewLines, previewOrder } from '@/ui/lib/printing/samples'
 import type { StoredTemplate } from '@/ui/lib/printing/templates'
 
@@ -15,7 +15,8 @@ const allowed = {
 
 function documentOf({ type, template_data }: StoredTemplate, storeName: string): string {
   const template = { type, template_data: template_data ?? '' }
-  if (type === 'receipt') return receiptHtml(previewOrder(), previewLines, template, storeName)
+  if (type === 'receipt')
+    return generateReceiptHtml(previewOrder(), previewLines, template, storeName)
   if (type === 'kitchen') return generateKitchenHtml(previewOrder(), previewLines, template)
   return generateLabelHtml(previewOrder(), previewLines[0], template)
 }

@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest'
+import { composeBill } from './bill'
+import type { PrintedLine, PrintedOrder } from './documents'
+
+const dish = (price: number, row: Partial<PrintedLine> = {}): PrintedLine => ({
+  dish_name: '菜',
+  quantity: 1,
+  price,
+  ...row,
+})
+const off30 = { name: '满150减30', amount: 30 }
+
+const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
+  ['dishes alone', { final_amount: 42 }, [dish(42)], '原价¥42.00 实付¥42.00'],
+  [
+    'an order discount',
+    { discount_rate: 8.8, discount_amount: 12, final_amount: 88 },
+    [dish(100)],
+    '原价¥100.00 折扣（8.8折）-¥12.00 实付¥88.00',
+  ],
+  [
+    'a promotion that took the place of the discount',
+    { discount_rate: 9, discount_amount: 15, promotions: [off30], final_amount: 120 },
+    [dish(150)],
+    '原价¥150.00 满150减30-¥30.00 实付¥120.00',
+  ],
+  [
+    'a promotion beside the discount',
+    { discount_rate: 9, discount_amount: 15, promotions: [off30], final_amount: 105 },
+    [dish(150)],
+    '原价¥150.00 满150减30-¥30.00 折扣（9折）-¥15.00 实付¥105.00',
+  ],
+  [
+    'a table, which knows of no promotion',
+    { discount_rate: 9, discount_amount: 15, final_amount: 120 },
+    [dish(150)],
+    '原价¥150.00 优惠-¥30.00 实付¥120.00',
+  ],
+  [
+    'fees, points and a rounded total',
+    {
+      fees: [{ fee_name: '茶位费', amount: 4 }],
+      service_fee: 30,
+      points_deduction_amount: 5,
+      wipe_zero_amount: 0.6,
+      final_amount: 129,
+    },
+    [dish(100.6)],
+    '原价¥100.60 茶位费+¥4.00 服务费+¥30.00 抹零-¥0.60 积分抵扣-¥5.00 实付¥129.00',
+  ],
+  [
+    'a free order',
+    {
+      discount_rate: 9,
+      discount_amount: 15,
+      promotions: [off30],
+      service_fee: 10,
+      final_amount: 0,
+      pay_method: 'free',
+    },
+    [dish(150)],
+    '原价¥150.00 优惠-¥160.00 服务费+¥10.00 实付¥0.00',
+  ],
+  [
+    'a deposit',
+    { deposit: 60, final_amount: 100 },
+    [dish(100)],
+    '原价¥100.00 押金抵扣-¥60.00 实付¥40.00',
+  ],
+  [
+    'a gift, a line with its own discount and a weighed one',
+    { final_amount: 31.56 },
+    [dish(20, { is_gift: 1 }), dish(20, { discount_rate: 8.8 }), dish(39.9, { quantity: 0.35 })],
+    '原价¥31.57 优惠-¥0.01 实付¥31.56',
+  ],
+  [
+    'an order from outside with a discount of its own',
+    { discount_rate: 10, discount_amount: 8, service_fee: 5, final_amount: 65 },
+    [dish(68)],
+    '原价¥68.00 折扣-¥8.00 服务费+¥5.00 实付¥65.00',
+  ],
+  [
+    'an order from outside with a packing charge',
+    { service_fee: 5, final_amount: 75 },
+    [dish(68)],
+    '原价¥68.00 服务费+¥5.00 调整+¥2.00 实付¥75.00',
+  ],
+  [
+    'no dish left',
+    { wipe_zero_amount: 0.6, service_fee: 30, final_amount: 0 },
+    [],
+    '原价¥0.00 实付¥0.00',
+  ],
+  [
+    'an order that is still open',
+    { status: 'confirmed', final_amount: 42 },
+    [dish(42)],
+    '原价¥42.00 应付¥42.00',
+  ],
+]
+
+test.each(cases)('%s', (_, order, lines, expected) => {
+  const { lines: printed, totals } = composeBill({ order_no: 'N1', ...order }, lines)
+  expect(totals.map(({ label, text }) => label + text).join(' ')).toBe(expected)
+
+  const fen = totals.map(({ text }) => Math.round(Number(text.replace('¥', '')) * 100))
+  const due = fen.pop()
+  expect(fen.reduce((sum, amount) => sum + amount)).toBe(due)
+  expect(printed.reduce((sum, line) => sum + Math.round(line.subtotal! * 100), 0)).toBe(fen[0])
+})
