@@ -142,9 +142,12 @@ test.skipIf(noSystemPrinter)(
     await press('应用此配置并添加打印机')
     await says('已识别为【收银打印机】')
     await save()
+    await run(`UPDATE printers SET paper_size = '58mm'`)
+    await openPage()
     await press('测试打印')
     await says('HTML测试打印已发送')
     expect(await printedBlackBlock()).toBe(false)
+    expect((await system!.picture()).width / 10).toBeCloseTo(58, 0)
 
     await press('收银小票模板')
     await press('编辑')

@@ -23,7 +23,8 @@ export const buildShiftReportHtml = (shift: Shift, stats: ShiftStats, printedAt:
         <style>
           body {
             width: 72mm;
-            margin: 0;
+            max-width: calc(100% - 10mm);
+            margin: 0 5mm;
             font:
               12px 'Microsoft YaHei',
               sans-serif;

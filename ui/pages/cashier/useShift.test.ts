@@ -25,3 +25,19 @@ test('a reason does not outlive the difference that it was typed for', async () 
   await closeShift()
   expect(stored()).toEqual({ status: 'closed', difference_amount: -93 })
 })
+
+test('the report is laid out for the paper of the printer', async () => {
+  const db = openPageBridge()
+  db.exec(`INSERT INTO shift_records (employee_id, shift_type, status, created_at)
+             VALUES (1, '早班', 'open', '2020-03-01 08:00:00');
+           INSERT INTO printers (name, type, status, device_name, paper_size)
+             VALUES ('前台', 'cashier', 1, 'POS-58', '58mm')`)
+  const receipt = vi.fn(async () => ({ success: true }))
+  Object.assign(window.mensaro, { print: { receipt } })
+  const { load, printShiftReport } = useShift(() => {})
+  await load()
+  await printShiftReport()
+  expect(receipt).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ printerName: 'POS-58', pageSize: '58mm' }),
+  )
+})

@@ -138,19 +138,22 @@ export function useShift(onChanged: () => void) {
 
   const [printShiftReport, printing] = useBusy(async () => {
     if (!shift.value || !figures.value) return
-    const html = buildShiftReportHtml(shift.value, figures.value.stats, localNow())
     const printer = await getActivePrinter('cashier')
+    const page = {
+      html: buildShiftReportHtml(shift.value, figures.value.stats, localNow()),
+      pageSize: printer?.paper_size,
+    }
     try {
       if (printer?.device_name) {
         const reply = await window.mensaro.print.receipt({
-          html,
+          ...page,
           printerName: printer.device_name,
         })
         if (reply.success) return succeed('打印成功')
         console.error('小票机打印失败，回退系统打印:', reply.error)
       }
       // Without a printer's name the system asks for one.
-      const reply = await window.mensaro.print.receipt({ html })
+      const reply = await window.mensaro.print.receipt(page)
       if (!reply.success) fail('打印失败：', reply.error)
     } catch (error) {
       fail('打印失败：', messageOf(error))

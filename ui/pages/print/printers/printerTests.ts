@@ -87,10 +87,11 @@ const rowTests: Record<string, RowTest> = {
     failure: '云打印失败：',
   },
   html: {
-    send: ({ name, device_name }, storeName) =>
+    send: ({ name, device_name, paper_size }, storeName) =>
       window.mensaro.print.receipt({
         html: printerTestPage(storeName, name),
         printerName: device_name,
+        pageSize: paper_size,
       }),
     success: 'HTML测试打印已发送',
     failure: 'HTML打印失败：',
