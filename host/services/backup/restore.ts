@@ -11,7 +11,7 @@ import {
   removeDraft,
   type BackupFormat,
 } from '@/host/db/restore'
-import { raiseIdCounters, readIdCounters } from '@/host/services/sync/idCounters'
+import { avoidUsedIds, readIdCounters } from '@/host/services/sync/idCounters'
 import { getSystemInfo, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, refusalFor, step } from './refusal'
 
@@ -88,7 +88,7 @@ async function replaceStore(source: string, format: BackupFormat) {
   const liveIds = safetyCopy && readIdCounters(getDb())
   await step(...closing, closeStore)
   try {
-    await buildDraft(source, format, (draft) => raiseIdCounters(draft, liveIds)).catch((error) => {
+    await buildDraft(source, format, (draft) => avoidUsedIds(draft, liveIds)).catch((error) => {
       throw refusalFor(error, ...(isDamage(error) ? damaged : building), { source })
     })
     await step(...installing, installDraft, { source })

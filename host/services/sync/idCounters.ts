@@ -2,8 +2,9 @@ import type { Connection } from '@/host/db/connection'
 import { pushedTypes, tablesOf } from './push/rules'
 
 /*
- * Head office files a till's rows under their local ids, and skips those that it holds already.
- * A restored store must therefore not hand out again the ids that were used after its backup.
+ * Head office files a till's rows under its terminal and their local ids, and skips those that it
+ * holds already. So no two tills may share a device id, and a restored store must not hand out
+ * again the ids that were used after its backup.
  */
 
 /** More than any till uses up between a backup and its restore. */
@@ -11,6 +12,8 @@ const SAFE_LEAP = 1_000_000n
 
 interface IdCounters {
   deviceId: unknown
+  /** Empty until the store is connected. */
+  storeId: unknown
   lastIds: Map<string, bigint>
 }
 
@@ -29,6 +32,7 @@ function lastIdOf(db: Connection, table: string): bigint {
 
 const countersOf = (db: Connection): IdCounters => ({
   deviceId: settingOf(db, 'deviceId'),
+  storeId: settingOf(db, 'storeId'),
   lastIds: new Map(pushedTypes.flatMap(tablesOf).map((table) => [table, lastIdOf(db, table)])),
 })
 
@@ -41,18 +45,25 @@ export function readIdCounters(db: Connection): IdCounters | undefined {
   }
 }
 
-export function raiseIdCounters(restored: Connection, live: IdCounters | undefined): void {
-  if (!settingOf(restored, 'storeId')) return
-  const own = countersOf(restored)
-  const used = live && live.deviceId === own.deviceId ? live.lastIds : undefined
-  restored.transaction(() => {
+function raiseIdCounters(db: Connection, own: IdCounters, live?: IdCounters): void {
+  db.transaction(() => {
     for (const [table, lastId] of own.lastIds) {
-      const raised = used?.get(table) ?? lastId + SAFE_LEAP
+      const raised = live?.lastIds.get(table) ?? lastId + SAFE_LEAP
       if (raised <= lastId) continue
-      restored.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
-      restored
-        .prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, CAST(? AS INTEGER))')
-        .run(table, String(raised))
+      db.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
+      db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, CAST(? AS INTEGER))').run(
+        table,
+        String(raised),
+      )
     }
   })
+}
+
+/** Readies a backup that takes the place of the `live` store. */
+export function avoidUsedIds(restored: Connection, live: IdCounters | undefined): void {
+  const own = countersOf(restored)
+  const former = live?.deviceId === own.deviceId ? live : undefined
+  if (own.storeId || former?.storeId) raiseIdCounters(restored, own, former)
+  // It may be another till's that is yet to be connected too. The next start makes a new one.
+  else if (!former) restored.prepare("DELETE FROM sync_config WHERE key = 'deviceId'").run()
 }
