@@ -4,12 +4,14 @@ import { eventually, startApplication, type RunningApplication } from '@/testing
 import { startFakeHeadOffice, type FakeHeadOffice } from '@/testing/fakeHeadOffice'
 import { startFakeRelay, type FakeRelay } from '@/testing/fakeRelay'
 import { onScreen } from '@/testing/screen'
-import { addStaff, signInAs } from '@/testing/staff'
+import { addStaff, signInAs, staffPassword } from '@/testing/staff'
+import { stepsOn } from '@/testing/steps'
 
 let app: RunningApplication
 let office: FakeHeadOffice
 let relay: FakeRelay
-const { click, query, says } = onScreen(() => app.page)
+const { click, goTo, press, query, says } = onScreen(() => app.page)
+const { giveOwnerPassword } = stepsOn(() => app.page)
 
 beforeAll(async () => {
   office = await startFakeHeadOffice()
@@ -64,6 +66,25 @@ test('an online order is announced, and accepted into the books', async () => {
   expect(await query('SELECT order_no, final_amount, remark FROM orders')).toEqual([
     { order_no: 'W1', final_amount: 36.5, remark: '[在线订单] 接单:小王' },
   ])
+})
+
+test("clearing the store's data leaves it the chain's members", async () => {
+  office.add('member', { phone: '13800000001', balance: 300 })
+  await app.page.evaluate(() => window.mensaro.sync.pull())
+  // So long ago that no later pull would bring him again.
+  office.advance(3600)
+  await app.page.evaluate(() => window.mensaro.sync.pull())
+
+  await signInAs(app.page, '老板')
+  await goTo('/settings')
+  await press('全部设置')
+  await press('数据管理')
+  await press('清空数据')
+  await giveOwnerPassword(staffPassword)
+  await says('是否继续')
+  await press('确定')
+  await says('数据已清空')
+  await eventually(async () => (await query('SELECT 1 FROM members WHERE balance = 300')).length)
 })
 
 test("switching sync off closes the relay's socket", async () => {

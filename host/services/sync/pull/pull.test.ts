@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { tillAndOffice } from '@/testing/till'
+import { until } from '@/testing/timers'
 import { overlapSince } from './pull'
 
 const dish = (id: number, updatedAt?: string) => ({
@@ -76,6 +77,18 @@ test('a row that fails costs only itself, and holds the watermark', async () => 
 test('a pull of no types leaves the watermark where it is', async () => {
   const { sync } = await tillAndOffice()
   await sync.pull([])
+  expect(sync.config.lastSyncTime).toBe('')
+})
+
+test('a watermark that is emptied during a pull stays empty', async () => {
+  const { office, sync, pullRows } = await tillAndOffice()
+  await pullRows({})
+  const release = office.hold('pull')
+  const pull = sync.pull()
+  await until(() => office.received('pull').length === 2)
+  sync.saveConfig({ lastSyncTime: '' })
+  release()
+  await pull
   expect(sync.config.lastSyncTime).toBe('')
 })
 

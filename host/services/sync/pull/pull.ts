@@ -62,7 +62,8 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
   const checkAccount = watchAccount(config)
   await ensureSignedIn(engine)
   const run: PullRun = { engine, failed: 0, orphans: [], writtenMembers: new Set() }
-  let serverTime = config.lastSyncTime
+  const watermark = config.lastSyncTime
+  let serverTime = watermark
   let applied = 0
   for await (const page of pages(engine, dataTypes, () => applied)) {
     applied += await applyServerChanges(run, page)
@@ -74,7 +75,9 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
 
   const failed = run.failed + run.orphans.filter((hasParentCome) => hasParentCome()).length
   if (failed > 0) log.warn(`本轮 ${failed} 条应用失败，lastSyncTime 不前进，下轮重拉`)
-  else if (serverTime && dataTypes.length > 0) config.set('lastSyncTime', serverTime)
+  // Emptied meanwhile, it asks for rows again that this pull may have brought before.
+  else if (dataTypes.length > 0 && config.lastSyncTime === watermark)
+    config.set('lastSyncTime', serverTime)
   journal.progress('done', `拉取完成，共应用 ${applied} 条`, applied, applied)
   const { length } = journal.failuresOf('pull')
   journal.finished('pull', applied, length > 0 ? `${length} 类数据应用失败` : '')

@@ -122,6 +122,9 @@ async function backUpAndClear(): Promise<boolean> {
 
   forgetSavedCart()
   window.mensaro.table.notifyChanged()
+  // The chain's members went too. Without a watermark head office sends them again.
+  await window.mensaro.sync.saveConfig({ lastSyncTime: '' })
+  void window.mensaro.sync.pull()
   await addLog({
     module: '数据管理',
     action: '清空数据',
