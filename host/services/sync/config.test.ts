@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import * as protect from '@/shell/protect'
 import { migratedDatabase } from '@/testing/database'
 import { tillAndOffice } from '@/testing/till'
@@ -90,15 +91,20 @@ test.each([
 ])(
   "a till made from another one's backup (%s) becomes a new terminal with its secret",
   (_, rows) => {
-    const { load, stored } = storeWith({ ...signedIn, ...rows })
+    const { db, load, stored } = storeWith({ ...signedIn, ...rows })
+    db.exec("INSERT INTO combo_packages (name, price, server_id) VALUES ('午餐', 1, 9)")
+    const otherTillsCombos = () =>
+      db.prepare(`SELECT name FROM combo_packages c WHERE ${isOtherTillsCombo('c')}`).all()
     const config = load()
     config.change({ serverUrl: 'http://b', secretKey: '' })
     expect(config).toMatchObject({ secretKey: '', syncToken: '', deviceId: 'first-till' })
+    expect(otherTillsCombos()).toEqual([])
     expect({ secretKey: stored('secretKey'), syncToken: stored('syncToken') }).toEqual(rows)
 
     config.change({ secretKey: 'secret' })
     const { deviceId } = config
     expect(deviceId).not.toBe('first-till')
+    expect(otherTillsCombos()).toEqual([{ name: '午餐' }])
     const restarted = load()
     restarted.change({ secretKey: 'secret' })
     expect(restarted).toMatchObject({

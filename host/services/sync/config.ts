@@ -130,6 +130,10 @@ export class SyncConfig {
     this.set('deviceId', randomUUID())
     this.setDeviceNo(null)
     this.set('syncToken', '')
+    const { last } = this.getDb()
+      .prepare('SELECT MAX(id) AS last FROM combo_packages WHERE server_id IS NOT NULL')
+      .get()!
+    this.store('lastInheritedCombo', String(last ?? ''))
   }
 
   private loadText(key: TextKey): void {

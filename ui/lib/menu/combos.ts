@@ -1,6 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { roundTo } from '@/common/money'
+import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isHeadOfficeRow } from '@/ui/lib/headOffice'
 import { readRow, readRows } from '@/ui/lib/read'
@@ -15,6 +16,7 @@ export interface ComboRow extends Combo {
   server_id: Id | null
   store_id: Id | null
   own_store_id: string | null
+  is_other_tills: 0 | 1
   item_count: number
 }
 
@@ -22,6 +24,7 @@ export const readCombos = (query: QueryRows) =>
   readRows<ComboRow>(
     query,
     `SELECT c.*, (SELECT value FROM sync_config WHERE key = 'storeId') AS own_store_id,
+       ${isOtherTillsCombo('c')} AS is_other_tills,
        (SELECT COUNT(*) FROM combo_package_items WHERE combo_id = c.id) AS item_count
      FROM combo_packages c ORDER BY sort, id DESC`,
   )

@@ -13,7 +13,7 @@ import {
   readCombos,
   readPickableDishes,
 } from '@/ui/lib/menu/combos'
-import { deleteCombo, saveCombo } from './comboActions'
+import { deleteCombo, mayEdit, saveCombo } from './comboActions'
 
 vi.mock('element-plus', () => import('@/testing/messages'))
 
@@ -39,6 +39,13 @@ test.each([
   const [combo] = await readCombos(dbQuery)
   expect(await deleteCombo(combo, vi.fn())).toBe(deleted)
   expect(await readCombos(dbQuery)).toHaveLength(deleted ? 0 : 1)
+})
+
+test("another till's combo is edited there", async () => {
+  db.exec(`INSERT INTO combo_packages (id, name, price, server_id, store_id) VALUES (${big}, '午餐', 1, ${big}, 42);
+    INSERT INTO sync_config (key, value) VALUES ('storeId', '42')`)
+  const [combo] = await readCombos(dbQuery)
+  expect([mayEdit(combo), await deleteCombo(combo, vi.fn())]).toEqual([false, true])
 })
 
 test('a combo keeps its dishes with their choices, and its name to itself', async () => {

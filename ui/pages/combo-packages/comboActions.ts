@@ -26,9 +26,14 @@ const may = (right: keyof typeof rights) =>
 const isOwn = (combo: ComboRow) =>
   !isHeadOfficeCombo(combo) || refuse('该套餐由总部下发，门店仅可停用；编辑/删除请由总部操作')
 
+/** Deleting is open to every till, since the one that made the combo may be gone. */
+const isOfThisTill = (combo: ComboRow) =>
+  !combo.is_other_tills ||
+  refuse('该套餐由本店另一台收银机创建，请在那台收银机上编辑，或删除后在本机重建')
+
 /** Without a combo: whether one may be added. */
 export const mayEdit = (combo: ComboRow | null) =>
-  combo ? may('combo_edit') && isOwn(combo) : may('combo_create')
+  combo ? may('combo_edit') && isOwn(combo) && isOfThisTill(combo) : may('combo_create')
 
 const logged = entriesOf('套餐管理')
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { tillAndOffice } from '@/testing/till'
+import { openTill, tillAndOffice } from '@/testing/till'
 
 const BIG = '1900000000000000001'
 const BIGGER = '1900000000000000002'
@@ -44,6 +44,25 @@ test('a backlog goes 500 at a time, the oldest first', async () => {
   const { order } = await pushed()
   expect([order.length, order[0].id]).toEqual([500, 501])
   expect((await pushed()).order).toMatchObject([{ id: 1 }])
+})
+
+test("two tills' deposits are filed apart, and one that was sent keeps its number", async () => {
+  const { office, ...first } = await tillAndOffice()
+  const second = openTill(office)
+  for (const { db, sync } of [first, second]) {
+    db.exec(`INSERT INTO payment_transactions
+        (transaction_no, out_trade_no, order_no, pay_method, amount, local_modified)
+      VALUES ('DEP1', 'DEP1', 'RESV1', 'cash', 100, 0), ('DEP2', 'DEP2', 'RESV2', 'cash', 100, -1)`)
+    await sync.push()
+  }
+  expect(office.rows('payment_record').map(({ data }) => data.outTradeNo)).toEqual([
+    'DEP1',
+    'DEP1-T2',
+  ])
+  expect(second.rows('SELECT transaction_no, out_trade_no FROM payment_transactions')).toEqual([
+    { transaction_no: 'DEP1', out_trade_no: 'DEP1-T2' },
+    { transaction_no: 'DEP2', out_trade_no: 'DEP2' },
+  ])
 })
 
 test("a member's ledger waits until the pull has brought the member's cloud id", async () => {

@@ -128,7 +128,7 @@ function takeRows(engine: Engine, type: PushedType, ids: Id[]): Outgoing[] {
 async function collectRows(engine: Engine, type: PushedType): Promise<Outgoing[]> {
   const { db } = engine
   const { prepare, noneReady } = pushRules[type]
-  prepare?.(db)
+  prepare?.(engine)
   const ids = noneReady?.(db) ? [] : selectDue(engine, type)
   const outgoing: Outgoing[] = []
   while (ids.length > 0) {

@@ -1,7 +1,9 @@
 import { couponNoSql } from '@/common/couponNo'
 import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
+import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Connection, Row } from '@/host/db/connection'
+import { isDue } from '@/host/db/syncMarks'
 import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
@@ -35,7 +37,7 @@ interface PushRule extends Shape {
   deviceNo?: true
   /** …and under its local id, which goes once more by this name. */
   localId?: string
-  prepare?(db: Connection): void
+  prepare?(engine: Engine): void
   /** That `only` holds of no row, where this is quicker to tell than by looking at each. */
   noneReady?(db: Connection): boolean
   /** Those of the selected rows that can go now. */
@@ -85,6 +87,18 @@ function combosOfKnownDishes(db: Connection, combos: Row[]): Row[] {
   return combos.filter((combo) => !waiting.includes(combo))
 }
 
+/**
+ * Head office knows a payment by its `out_trade_no`, and a deposit's is made of the reservation's
+ * id, which every till counts for itself.
+ */
+function numberDeposits({ db, config }: Engine): void {
+  if (Number(config.deviceNo) < 2) return
+  db.prepare(
+    `UPDATE payment_transactions AS t SET out_trade_no = transaction_no || '-T' || ?
+     WHERE transaction_no GLOB 'DEP*' AND out_trade_no = transaction_no AND ${isDue('t')}`,
+  ).run(config.deviceNo)
+}
+
 const activitiesOf = (db: Connection, order: Row) =>
   db
     .prepare(
@@ -105,7 +119,7 @@ export const pushRules: Record<PushedType, PushRule> = {
     },
     extra: ({ db }, order) => ({ activities: convertKeys(activitiesOf(db, order), snakeToCamel) }),
   },
-  payment_record: { refers: { operator_id: 'employees' } },
+  payment_record: { refers: { operator_id: 'employees' }, prepare: numberDeposits },
   order_item_refund: {},
   order_item_addition: {},
   order_additional_fee: {},
@@ -124,7 +138,7 @@ export const pushRules: Record<PushedType, PushRule> = {
   },
   member_coupon: {
     ...ledger({ coupon_id: 'coupons' }),
-    prepare: (db) =>
+    prepare: ({ db }) =>
       db
         .prepare(`UPDATE member_coupons SET coupon_no = ${couponNoSql} WHERE coupon_no IS NULL`)
         .run(),
@@ -142,7 +156,7 @@ export const pushRules: Record<PushedType, PushRule> = {
     }),
   },
   combo_package: {
-    only: '(t.server_id IS NULL OR CAST(t.store_id AS TEXT) = ?)',
+    only: `(t.server_id IS NULL OR CAST(t.store_id AS TEXT) = ?) AND NOT ${isOtherTillsCombo('t')}`,
     omits: ['store_id'],
     deviceNo: true,
     lines: {
