@@ -39,9 +39,13 @@ test('a child whose parent comes later holds the watermark; one whose parent is 
     dish_spec_group: [{ id: 20, dishId: 10, groupName: '辣度' }],
     dish_spec_item: [{ id: 30, groupId: 20, itemName: '微辣' }],
     stock_adjustment: [{ id: 40, dishId: 10 }],
+    combo_package_item: [{ id: 50, comboId: 60, dishId: 10 }],
+    member_transaction: [{ id: 70, memberId: 80 }],
+    member_coupon: [{ id: 71, memberId: 80 }],
+    member_gift: [{ id: 72, memberId: 80, giftType: 'dish' }],
   }
   await pullRows(children)
-  expect(reasons()).toHaveLength(3)
+  expect(reasons()).toHaveLength(7)
   expect(isUpToDate()).toBe(true)
 
   const dish = { id: 10, data: { name: '水煮鱼', price: 1 } }
@@ -113,6 +117,9 @@ test("a till's own dish and combo are bound when they come back, and reach the o
   ])
   expect(second.rows(items)).toEqual([{ combo_id: comboId, dish_id: dishId, quantity: 2 }])
   expect([first.isUpToDate(), second.isUpToDate()]).toEqual([true, true])
+
+  second.db.exec('UPDATE combo_packages SET status = 0')
+  expect(await second.pushed(['combo_package'])).toEqual({})
 })
 
 test.each([

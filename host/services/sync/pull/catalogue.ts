@@ -125,15 +125,13 @@ export const combos = applier((target, change) => {
 
 export const comboItems = applier((target, change) => {
   const { db, run } = target
-  if (!isOfThisStore(target, change)) {
-    const dish_id = localIdOf(db, 'dishes', change.data.dish_id) ?? change.data.dish_id
-    return writeKnown(target, { ...change, data: { ...change.data, dish_id } })
-  }
   // A combo of this till has kept its local id and its own items, which these would double.
   const isOfAnotherTill = () =>
     db
       .prepare('SELECT 1 FROM combo_packages WHERE id = ? AND server_id = id')
       .get(stored(change.data.combo_id)) !== undefined
-  if (isOfAnotherTill()) writeKnown(target, withParent(target, change, 'dish_id', 'dishes'))
-  else run.orphans.push(isOfAnotherTill)
+  if (isOfThisStore(target, change) && !isOfAnotherTill())
+    return void run.orphans.push(isOfAnotherTill)
+  const ofCombo = withParent(target, change, 'combo_id', 'combo_packages')
+  writeKnown(target, withParent(target, ofCombo, 'dish_id', 'dishes'))
 })

@@ -10,6 +10,7 @@ import {
   findBound,
   findEcho,
   findRow,
+  MissingParent,
   syncedMark,
   updateUnlessDirty,
   whenPresent,
@@ -26,8 +27,9 @@ const COUPON_FACE = [
   'stackable',
 ]
 
-function missingMember(subject: string, { member_id }: Fields): never {
-  throw new Error(`${subject} 的会员尚未下行（云端 member_id=${member_id}），跳过待下轮`)
+function missingMember(db: Connection, subject: string, { member_id }: Fields): never {
+  const reason = `${subject} 的会员尚未下行（云端 member_id=${member_id}），跳过待下轮`
+  throw new MissingParent(reason, () => localIdOf(db, 'members', member_id) !== null)
 }
 
 const stateOf = (data: Fields) =>
@@ -58,7 +60,7 @@ export const memberCoupons = tillRowApplier((target, change) => {
   insertRow(target, {
     member_id:
       localIdOf(db, 'members', data.member_id) ??
-      missingMember(`券 ${data.coupon_no || cloudId}`, data),
+      missingMember(db, `券 ${data.coupon_no || cloudId}`, data),
     coupon_id: localIdOf(db, 'coupons', data.coupon_id) ?? archiveTemplate(db, data),
     ...fields,
     created_at: now(),
@@ -81,7 +83,7 @@ export const memberGifts = tillRowApplier((target, change) => {
     localIdOf(db, 'members', data.member_id) ??
     // Frames of an older form carry the till's own id of the member.
     db.prepare('SELECT id FROM members WHERE id = ?').get(stored(data.member_id))?.id ??
-    missingMember(`赠品 ${cloudId}`, data)
+    missingMember(db, `赠品 ${cloudId}`, data)
   const echo = findEcho(target, change, 'local_gift_id')
   const alike = 'member_id = ? AND gift_type = ? AND gift_value IS ? AND server_id IS NULL'
   const own =
@@ -121,7 +123,7 @@ export const memberTransactions = tillRowApplier((target, change) => {
   insertRow(target, {
     member_id:
       localIdOf(db, 'members', data.member_id) ??
-      missingMember(`流水 ${data.transaction_no || cloudId}`, data),
+      missingMember(db, `流水 ${data.transaction_no || cloudId}`, data),
     employee_id: localIdOf(db, 'employees', data.employee_id),
     ...always(data, { type: 'consume', order_id: null, created_at: now() }),
     ...fields,
