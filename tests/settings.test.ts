@@ -301,7 +301,7 @@ test('sync and online payment are switched on, and the socket follows a new rela
   await enter('门店ID', office.account.storeId)
   await enter('同步密钥', office.account.secretKey)
   await press('测试连接并启用')
-  await says('拉取完成')
+  await says('终端号\n1')
 
   await enter('服务器地址', relay.config.serverUrl)
   await enter('商户号', relay.config.merchantNo)

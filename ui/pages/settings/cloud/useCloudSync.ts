@@ -51,7 +51,11 @@ export function useCloudSync() {
   void reload()
 
   const progress = shallowRef<Events['sync:progress']>()
-  useHostEvent('sync:progress', (event) => (progress.value = event))
+  useHostEvent('sync:progress', (event) => {
+    progress.value = event
+    // While sync is off, somebody may be typing into the form.
+    if (event.stage === 'done' && (form.enabled || enabling.busy)) void reload()
+  })
   useHostEvent('sync:failed', ({ direction, message }) => {
     progress.value = undefined
     refuse(`同步失败（${directionLabel(direction)}）: ${message}`)
