@@ -14,10 +14,14 @@ export interface Employee {
   created_at: string | null
   updated_at: string | null
   server_id: Id | null
+  /** Head office may refuse the name, which another till of the store has given too. */
+  renamable: 0 | 1
 }
 
 export const employeesSql = `
-  SELECT id, username, name, role, permissions, status, created_at, updated_at, server_id
+  SELECT id, username, name, role, permissions, status, created_at, updated_at, server_id,
+    server_id IS NULL
+      AND EXISTS (SELECT 1 FROM sync_config WHERE key = 'storeId' AND value <> '') AS renamable
   FROM employees ORDER BY created_at DESC, id DESC`
 
 export const readActiveEmployees = (query: QueryRows) =>

@@ -5,6 +5,7 @@ import { login } from '@/ui/core/staff/signIn'
 import { useUserStore } from '@/ui/core/staff/user'
 import { employeesSql, type Employee } from '@/ui/lib/staff/employees'
 import { editableBuckets } from '@/ui/lib/staff/permissionBuckets'
+import { rememberedUser, rememberUser } from '@/ui/pages/login/rememberedUser'
 import {
   canActOn,
   createEmployee,
@@ -150,6 +151,29 @@ test('a user name is given once', async () => {
   expect(told).toEqual(['用户名已存在'])
   expect(await createEmployee({ ...fields, username: 'ming' })).toBe(true)
   expect(await login('ming', 'secret')).toMatchObject({ success: true })
+})
+
+test('an account that a connected store has yet to share gets another name, also at its next sign-in', async () => {
+  expect(rows().map(({ renamable }) => renamable)).toEqual([0, 0, 0, 0])
+  db.exec(`INSERT INTO sync_config (key, value) VALUES ('storeId', '42');
+    UPDATE employees SET server_id = 7 WHERE name = '陈店长'`)
+  expect(rows().map(({ name, renamable }) => renamable && name)).toEqual([
+    '王芳',
+    0,
+    '刘老板',
+    '张老板',
+  ])
+
+  const saveConfig = vi.fn()
+  Object.assign(window.mensaro, { sync: { saveConfig } })
+  rememberUser('wang')
+  const wang = read('王芳')
+  expect(await updateEmployee(wang, { ...fieldsOf(wang), username: 'liu' })).toBe(false)
+  expect(told).toEqual(['用户名已存在'])
+  expect(rememberedUser()).toBe('wang')
+  expect(await updateEmployee(wang, { ...fieldsOf(wang), username: 'wang2' })).toBe(true)
+  expect([stored('王芳').username, rememberedUser()]).toEqual(['wang2', 'wang2'])
+  expect(saveConfig).toHaveBeenCalledExactlyOnceWith({ lastSyncTime: '' })
 })
 
 test.each([

@@ -24,6 +24,7 @@ import {
   type PermissionBuckets,
 } from '@/ui/lib/staff/permissionBuckets'
 import { OWNER } from '@/ui/lib/staff/permissions'
+import { rememberedUser, rememberUser } from '@/ui/pages/login/rememberedUser'
 
 export interface EmployeeFields {
   name: string
@@ -94,8 +95,9 @@ export async function createEmployee(fields: EmployeeFields): Promise<boolean> {
 
 export async function updateEmployee(employee: Employee, fields: EmployeeFields): Promise<boolean> {
   if (!(await mayEdit(employee))) return false
-  const { name, password, role, status } = fields
+  const { name, username, password, role, status } = fields
   const roleChanged = role !== employee.role
+  const renamed = username !== employee.username
   if (isSelf(employee)) {
     if (roleChanged) return refuse('不能修改自己的角色')
     if (status !== 1) return refuse('不能禁用当前登录的账号')
@@ -105,7 +107,7 @@ export async function updateEmployee(employee: Employee, fields: EmployeeFields)
     if (refusal) return refuse(refusal)
   }
 
-  const row: SqlRow = { name, role, status }
+  const row: SqlRow = { name, username, role, status }
   const question = `角色已从「${employee.role}」变更为「${role}」，是否套用新角色的默认权限？（选"取消"则保留原权限配置）`
   const answers = {
     title: '角色权限',
@@ -122,12 +124,20 @@ export async function updateEmployee(employee: Employee, fields: EmployeeFields)
       locked_until: null,
     })
   }
-  return act({
+  const changes = [renamed && `，用户名改为 ${username}`, password && '，已重置密码']
+  const saved = await act({
     write: change(employee, row, '该员工信息已在其他窗口被修改，请刷新后重试'),
     failure: '员工信息更新失败：',
+    ifTaken: '用户名已存在',
     success: '员工信息更新成功',
-    log: logged('编辑员工', `编辑员工信息：${name}（${role}）${password ? '，已重置密码' : ''}`),
+    log: logged('编辑员工', `编辑员工信息：${name}（${role}）${changes.filter(Boolean).join('')}`),
   })
+  if (saved && renamed) {
+    if (rememberedUser() === employee.username) rememberUser(username)
+    // The other till's account of the old name was passed over, and comes only from the start.
+    await window.mensaro.sync.saveConfig({ lastSyncTime: '' })
+  }
+  return saved
 }
 
 export async function switchEmployee(employee: Employee, status: number): Promise<boolean> {
