@@ -14,7 +14,7 @@ export function onScreen(page: () => Page) {
     await page().locator(selector).click()
   }
 
-  /** The first element in sight with this text in the topmost dialog or box, else on the page. */
+  /** The first element in sight with this text, marks aside, in the topmost dialog or box, else on the page. */
   async function find(selector: string, text: string, within?: string) {
     const found = await page()
       .waitForFunction(
@@ -32,7 +32,7 @@ export function onScreen(page: () => Page) {
             .flatMap((root) => inSight(root, selector))
             .find(
               (each) =>
-                each.innerText.replace(/\((F\d+|Ctrl\+.+)\)$/, '').trim() === text &&
+                each.innerText.replace(/\((F\d+|Ctrl\+.+)\)$|暂不生效$/, '').trim() === text &&
                 !each.matches(':disabled, .is-disabled, .is-loading'),
             )
         },

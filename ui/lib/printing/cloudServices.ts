@@ -3,6 +3,8 @@ interface CloudField {
   label: string
   placeholder: string
   secret?: true
+  /** Asked for by the service's forms, and used by no request. */
+  idle?: true
   hint?: string
 }
 
@@ -49,7 +51,13 @@ export const cloudServices: Record<string, CloudService | undefined> = {
         secret: true,
       },
       { key: 'yly_machine_code', label: 'MACHINE_CODE（终端号）', placeholder: '请输入终端号' },
-      { key: 'yly_msign', label: 'MSIGN（终端密钥）', placeholder: '请输入终端密钥', secret: true },
+      {
+        key: 'yly_msign',
+        label: 'MSIGN（终端密钥）',
+        placeholder: '请输入终端密钥',
+        secret: true,
+        idle: true,
+      },
     ],
     site: { name: '易联云官网', address: 'https://www.yilianyun.net' },
     steps: [

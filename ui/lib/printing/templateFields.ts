@@ -20,7 +20,11 @@ export interface TemplateField {
   hint?: string
   /** The switch that must be on for the control to be shown. */
   under?: string
+  /** No printout uses it. */
+  idle?: true
 }
+
+const idle = (field: TemplateField): TemplateField => ({ ...field, idle: true })
 
 const flag = (path: string, label: string, initial: boolean): TemplateField => ({
   path,
@@ -70,7 +74,7 @@ const choice = (
 /** A switch with the fields that matter only while it is on. */
 const opens = (first: TemplateField, ...rest: TemplateField[]) => [
   first,
-  ...rest.map((field) => ({ ...field, under: first.path })),
+  ...rest.map((field) => ({ ...field, under: first.path, idle: field.idle || first.idle })),
 ]
 
 const fonts = Object.entries({
@@ -106,20 +110,23 @@ const type = (fontSize: number) => [
   fontBold,
 ]
 
-const paperWidth = choice('paperWidth', '纸张宽度', 80, [
-  { value: 58, label: '58mm' },
-  { value: 80, label: '80mm' },
-])
+const paperWidth = idle(
+  choice('paperWidth', '纸张宽度', 80, [
+    { value: 58, label: '58mm' },
+    { value: 80, label: '80mm' },
+  ]),
+)
 
 const copies = size('printCopies', '打印份数', 1, '份', [1, 5])
 
-const trimmings = (headerHeight: number, footerHeight: number) => [
-  size('charSpacing', '字符间距', 0, 'px', [0, 10]),
-  size('header.height', '页眉高度', headerHeight, 'px', [60, 200, 10]),
-  size('footer.height', '页脚高度', footerHeight, 'px', [60, 200, 10]),
-  flag('showLogo', '打印LOGO', false),
-  flag('showDivider', '显示分隔线', true),
-]
+const trimmings = (headerHeight: number, footerHeight: number) =>
+  [
+    size('charSpacing', '字符间距', 0, 'px', [0, 10]),
+    size('header.height', '页眉高度', headerHeight, 'px', [60, 200, 10]),
+    size('footer.height', '页脚高度', footerHeight, 'px', [60, 200, 10]),
+    flag('showLogo', '打印LOGO', false),
+    flag('showDivider', '显示分隔线', true),
+  ].map(idle)
 
 const orderFacts = (group: string) => [
   flag(`${group}.showOrderNo`, '显示订单号', true),
@@ -134,14 +141,14 @@ const receipt: Sections = {
   页眉设置: [
     ...opens(
       flag('header.showStoreName', '显示门店名', true),
-      flag('header.storeNameBold', '门店名加粗', true),
+      idle(flag('header.storeNameBold', '门店名加粗', true)),
     ),
     ...opens(
-      flag('header.showStorePhone', '显示电话', false),
+      idle(flag('header.showStorePhone', '显示电话', false)),
       text('header.storePhone', '电话号码', '', '请输入门店电话'),
     ),
     ...opens(
-      flag('header.showStoreAddress', '显示地址', false),
+      idle(flag('header.showStoreAddress', '显示地址', false)),
       text('header.storeAddress', '门店地址', '', '请输入门店地址'),
     ),
     ...opens(
@@ -151,28 +158,28 @@ const receipt: Sections = {
   ],
   正文设置: [
     ...orderFacts('body'),
-    flag('body.showServer', '显示服务员', false),
+    idle(flag('body.showServer', '显示服务员', false)),
     flag('body.showItems', '显示菜品明细', true),
     flag('body.showItemRemark', '显示备注', false),
     flag('body.showMember', '显示会员信息', false),
-    size('body.lineSpacing', '行间距', 4, 'px', [0, 20]),
+    idle(size('body.lineSpacing', '行间距', 4, 'px', [0, 20])),
   ],
   页脚设置: [
     ...opens(
       flag('footer.showTotal', '显示合计', true),
-      flag('footer.totalBold', '合计加粗', true),
+      idle(flag('footer.totalBold', '合计加粗', true)),
     ),
     flag('footer.showPayMethod', '显示支付方式', true),
     flag('footer.showDiscount', '显示折扣', false),
     { path: 'footer.showTax', initial: false },
     { path: 'footer.taxRate', initial: 0 },
-    flag('footer.showOperator', '显示操作员', false),
+    idle(flag('footer.showOperator', '显示操作员', false)),
     ...opens(
       flag('footer.showThanks', '显示感谢语', true),
       text('footer.thanksText', '感谢语内容', '谢谢惠顾，欢迎再次光临！'),
     ),
     ...opens(
-      flag('footer.showFooterMessage', '自定义页脚', false),
+      idle(flag('footer.showFooterMessage', '自定义页脚', false)),
       text('footer.footerMessage', '页脚内容', '', '可输入联系方式、营业时间等信息', 2),
     ),
   ],
@@ -182,7 +189,7 @@ const receipt: Sections = {
     paperWidth,
     ...trimmings(100, 80),
     ...opens(
-      flag('showQRCode', '显示二维码', false),
+      idle(flag('showQRCode', '显示二维码', false)),
       size('qrcodeSize', '二维码尺寸', 150, 'px', [80, 200, 10]),
     ),
   ],
@@ -246,11 +253,11 @@ const label: Sections = {
       size('content.specSize', '规格字号', 10, 'pt', [8, 16]),
     ),
     ...opens(
-      flag('content.showBarcode', '显示条形码', false),
+      idle(flag('content.showBarcode', '显示条形码', false)),
       size('content.barcodeHeight', '条码高度', 30, 'px', [20, 60]),
     ),
     ...opens(
-      flag('content.showQRCode', '显示二维码', false),
+      idle(flag('content.showQRCode', '显示二维码', false)),
       size('content.qrcodeSize', '二维码大小', 60, 'px', [40, 100, 10]),
     ),
     ...opens(
@@ -266,11 +273,13 @@ const label: Sections = {
   ],
   边框设置: opens(
     flag('showBorder', '显示边框', true),
-    choice(
-      'borderStyle',
-      '边框样式',
-      'solid',
-      choicesOf({ solid: '实线', dashed: '虚线', dotted: '点线' }),
+    idle(
+      choice(
+        'borderStyle',
+        '边框样式',
+        'solid',
+        choicesOf({ solid: '实线', dashed: '虚线', dotted: '点线' }),
+      ),
     ),
     size('borderWidth', '边框宽度', 1, 'px', [1, 3]),
   ),

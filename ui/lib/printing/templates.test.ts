@@ -1,7 +1,11 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { migratedDatabase, runStatements } from '@/testing/database'
+import type { PrintTemplate } from './documents'
+import { generateKitchenHtml } from './kitchenTicket'
+import { generateLabelHtml } from './label'
 import { generateReceiptHtml } from './receipt'
 import { previewLines, previewOrder } from './samples'
+import { templateSections, type TemplateField } from './templateFields'
 import {
   getTemplateDefaults,
   isPrintable,
@@ -11,6 +15,7 @@ import {
   overDefaults,
   removeTemplate,
   templatesSql,
+  valueAt,
   withAllGroups,
   withValue,
   type StoredTemplate,
@@ -39,6 +44,46 @@ test('an edit keeps what the editor does not know, and reaches the receipt', () 
   expect(page).toContain('明天见')
   expect(page).not.toContain('欢迎光临')
 })
+
+afterEach(() => vi.useRealTimers())
+
+const sale = () => ({
+  ...previewOrder(),
+  member_name: '王芳',
+  discount_rate: 8,
+  final_amount: 33.6,
+})
+const prints = {
+  receipt: (template: PrintTemplate) => generateReceiptHtml(sale(), previewLines, template),
+  kitchen: (template: PrintTemplate) => generateKitchenHtml(sale(), previewLines, template),
+  label: (template: PrintTemplate) => generateLabelHtml(sale(), previewLines[0], template),
+}
+
+function otherValue({ control }: TemplateField, value: unknown): unknown {
+  if (control?.kind === 'switch') return !value
+  if (control?.kind === 'number') return Number(value) + 1
+  if (control?.kind === 'text') return '另一段文字'
+  return control?.choices.findLast((choice) => choice.value !== value)?.value
+}
+
+test.each(['receipt', 'kitchen', 'label'] as const)(
+  'the editor of a %s marks just those controls that change no printout',
+  (type) => {
+    vi.useFakeTimers()
+    // The copies are counted where the ticket is sent.
+    const fields = Object.values(templateSections[type])
+      .flat()
+      .filter(({ control, path }) => control && path !== 'printCopies')
+    const layout = fields
+      .filter(({ control }) => control?.kind === 'switch')
+      .reduce((all, { path }) => withValue(all, path, true), getTemplateDefaults(type))
+    const print = (template_data: typeof layout) => prints[type]({ type, template_data })
+    const isUnused = (field: TemplateField) =>
+      print(withValue(layout, field.path, otherValue(field, valueAt(layout, field.path)))) ===
+      print(layout)
+    expect(fields.filter(({ idle }) => idle)).toEqual(fields.filter(isUnused))
+  },
+)
 
 test.each([null, 5, [], { header: [] }, { header: {}, body: null }])(
   'the editor can show %j',
