@@ -3,6 +3,7 @@ import { brokenKey, plainReason } from './plainReason'
 
 test.each([
   ['database is locked', '数据库正忙，请稍后重试'],
+  ['UNIQUE constraint failed: dish_tags.name', '已有相同的记录（名称）'],
   [
     '打开打印机失败: connect ECONNREFUSED 192.168.1.50:9100',
     '连接不上打印机（192.168.1.50:9100），请检查电源和网络',

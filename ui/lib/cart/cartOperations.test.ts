@@ -112,7 +112,7 @@ describe('combos', () => {
     [
       'dishes that are sold out or gone',
       [item({ status: 0 }), item({ dish_id: 8, name: null, status: null })],
-      '套餐内含已删除或已下架菜品（汉堡、菜品#8），无法加点，请先在套餐管理中调整',
+      '套餐内含已删除或已下架菜品（汉堡、一道已删除的菜品），无法加点，请先在套餐管理中调整',
     ],
     ['short of stock', [item({ quantity: 2 })], '套餐内菜品库存不足：汉堡（余 1，需 2）'],
     ['stock not kept', [item({ quantity: 2, stock_enabled: 0 })], null],

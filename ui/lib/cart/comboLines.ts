@@ -40,7 +40,7 @@ export function refuseCombo(
   if (!items.some((item) => item.quantity > 0)) return '该套餐暂无菜品'
   const gone = items.filter((item) => item.status !== 1)
   if (gone.length) {
-    const names = gone.map((item) => item.name ?? `菜品#${item.dish_id}`).join('、')
+    const names = gone.map((item) => item.name ?? '一道已删除的菜品').join('、')
     return `套餐内含已删除或已下架菜品（${names}），无法加点，请先在套餐管理中调整`
   }
   if (!stock.enabled || stock.stock_shortage_action !== 'forbid') return null

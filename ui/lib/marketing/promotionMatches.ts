@@ -154,11 +154,12 @@ export function getFullGiftDescription(activity: FullGiftActivity | null | undef
     Record<string, unknown> | null | undefined
   if (!gift) return '赠品'
   const names: Record<string, unknown> = {
-    dish: gift.dish_name || '菜品',
-    coupon: gift.coupon_name || '优惠券',
+    dish: gift.dish_name || activity.gift_name || '菜品',
+    coupon: gift.coupon_name || activity.gift_name || '优惠券',
     points: `${gift.points ?? 0}积分`,
     gift: gift.gift_name || '礼品',
   }
-  const quantity = Number(activity.gift_quantity)
+  // Points are booked once, whatever the quantity.
+  const quantity = activity.gift_type === 'points' ? 1 : Number(activity.gift_quantity)
   return `${names[activity.gift_type] ?? '赠品'}${quantity > 1 ? ` x${quantity}` : ''}`
 }

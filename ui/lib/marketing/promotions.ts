@@ -73,6 +73,8 @@ export interface FullGiftActivity {
   gift_type: string
   /** JSON whose fields depend on the type. */
   gift_value: string | null
+  /** That of the dish or coupon, where it was read along. */
+  gift_name?: string | null
   gift_quantity: number | null
   limit_per_order?: number | null
   scope_type: string | null

@@ -10,6 +10,7 @@ import {
   type Hours,
   type Scope,
 } from './activityForms'
+import { getFullGiftDescription } from './promotionMatches'
 import { couponForm, readChoices, rechargeGiftForm, type RuleForm } from './ruleForms'
 import { readRules, saveRule, type Rule, type RuleKind } from './rules'
 
@@ -93,6 +94,13 @@ test('each kind is stored in the form that the cashier reads, and opens as it wa
       start_date: null,
     },
   )
+})
+
+test('a full gift is announced by its name, and as many points as are booked', async () => {
+  const gift = { dish_id: large, coupon_id: null, points: 50, gift_name: '' }
+  const describe = async (gift_type: string) =>
+    getFullGiftDescription(await save(fullGiftForm, { gift_type, gift, gift_quantity: 2 }))
+  expect([await describe('dish'), await describe('points')]).toEqual(['奶茶 x2', '50积分'])
 })
 
 test('a recharge gift that the editor does not offer stays as it is', async () => {

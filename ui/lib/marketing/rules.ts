@@ -75,11 +75,17 @@ export type Activity = { [Kind in ActivityKind]: Rule<Kind> & { type: Kind } }[A
 export const isActivityKind = (kind: RuleKind): kind is ActivityKind =>
   activityKinds.includes(kind as ActivityKind)
 
+/** A full gift keeps only the id of what it gives. */
+const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
+  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id'))
+  WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
+END END AS gift_name`
+
 /** Newest first. */
 export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =>
   readRows<Rule<Kind>>(
     query,
-    `SELECT * FROM ${tables[kind].table}
+    `SELECT *${kind === 'fullgift' ? `, ${giftNameSql}` : ''} FROM ${tables[kind].table}
      ORDER BY ${isActivityKind(kind) ? '' : 'created_at DESC,'} id DESC`,
   )
 

@@ -1,6 +1,6 @@
-import { parseJson, readRecord } from '@/common/json'
 import { weekdayNames } from '@/common/time'
 import { formatDate, inTenths, type Tone } from '@/ui/lib/format'
+import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
 import { daysOf } from '@/ui/lib/marketing/promotions'
 import { readIds, type Dated, type Rule, type RuleKind, type Timed } from '@/ui/lib/marketing/rules'
 import { giftOf } from '@/ui/lib/members/recharge'
@@ -63,21 +63,10 @@ const giftTypes: Record<string, string> = {
   gift: '礼品',
 }
 
-function fullGiftText({ gift_type, gift_value, gift_quantity }: Rule<'fullgift'>): string {
-  const gift = readRecord(gift_value)
-  const texts: Record<string, unknown> = {
-    dish: gift.dish_name || `菜品#${gift.dish_id}`,
-    coupon: gift.coupon_name || `优惠券#${gift.coupon_id}`,
-    points: `${gift.points}积分`,
-    gift: gift.gift_name || '实物礼品',
-  }
-  const text = parseJson(gift_value ?? '') ? (texts[gift_type] ?? '') : ''
-  return `${text}${Number(gift_quantity) > 1 ? ` x${gift_quantity}` : ''}`
-}
-
 const couponTags: Record<string, [string, Tone]> = {
   discount: ['折扣券', 'success'],
   cash: ['代金券', 'warning'],
+  amount: ['满减券', 'warning'],
 }
 
 const rechargeTags: Record<string, [string, Tone]> = {
@@ -93,8 +82,7 @@ export const ruleColumns: { [Kind in RuleKind]: Column<Rule<Kind>>[] } = {
     {
       label: '优惠内容',
       width: 100,
-      text: ({ type, discount_value: value }) =>
-        ({ discount: `${value}折`, cash: `¥${value}` })[type] ?? '',
+      text: ({ type, discount_value: value }) => (type === 'discount' ? `${value}折` : `¥${value}`),
     },
     { label: '使用条件', width: 130, text: (row) => `满${row.condition_amount ?? 0}可用` },
     { label: '有效期', width: 90, text: ({ valid_days: days }) => (days ? `${days}天` : '-') },
@@ -173,7 +161,7 @@ export const ruleColumns: { [Kind in RuleKind]: Column<Rule<Kind>>[] } = {
       label: '赠品',
       width: 210,
       tag: ({ gift_type }) => [giftTypes[gift_type] ?? gift_type, 'success'],
-      text: fullGiftText,
+      text: getFullGiftDescription,
     },
     {
       label: '有效期',

@@ -1,3 +1,4 @@
+import { dataTypeName } from '@/common/dataTypeNames'
 import { messageOf } from '@/common/error'
 import { isRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
@@ -98,7 +99,8 @@ export async function applyServerChanges(run: PullRun, { changes }: Page): Promi
   let applied = 0
   for (const [index, [type, items]] of lists.entries()) {
     applied += await applyType(run, type, items)
-    run.engine.journal.progress('pull', `应用 ${type} 变更（${items.length} 条）`, index + 1, total)
+    const message = `应用${dataTypeName(type)}变更（${items.length} 条）`
+    run.engine.journal.progress('pull', message, index + 1, total)
   }
   return applied
 }
