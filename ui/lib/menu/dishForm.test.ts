@@ -3,6 +3,7 @@ import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
 import type { DishRow } from './dishes'
 import { createDish, dishFields, updateDish, type DishFields } from './dishForm'
+import { saleWindowProblem, type TimePeriod } from './saleWindows'
 import { ensureDefaults, loadSpecGroups, newSpecGroup, newSpecItem } from './specForm'
 
 const tea = '9007199254740993'
@@ -122,6 +123,20 @@ test.each([
   const save = await edit((fields) => (fields.time_periods[0].times = times))
   save()
   expect(stored().time_limit).toBe(time_limit)
+})
+
+test.each([
+  [null, ['08:00', null], '需同时填写开始和结束时间'],
+  [null, ['11:00', '04:00'], '改为 11:00 至 23:59 和 00:00 至 04:00 两个时段'],
+  [null, ['11:00', '00:00'], '改为 11:00 至 23:59'],
+  [['2026-03-01', '2026-03-31'], [null, null], '请为日期 2026-03-01 至 2026-03-31 填写可售时段'],
+  [null, [null, null], undefined],
+  [['2026-03-01', '2026-03-31'], ['9:00', '20:30'], undefined],
+])('on the dates %j the sale window %j is refused: %s', (dateRange, [start, end], problem) => {
+  const periods = [{ dateRange: dateRange as TimePeriod['dateRange'], times: [{ start, end }] }]
+  const found = saleWindowProblem(periods)
+  if (problem) expect(found).toContain(problem)
+  else expect(found).toBeUndefined()
 })
 
 test('unreadable lists count as empty, and a deleted dish is no success', async () => {

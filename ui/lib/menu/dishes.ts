@@ -61,7 +61,7 @@ function isSaleGroup(value: unknown): value is SaleGroup {
   )
 }
 
-const minutes = (time: string): number => {
+export const minutes = (time: string): number => {
   const [hours, rest] = time.split(':').map(Number)
   return hours * 60 + rest
 }

@@ -11,6 +11,7 @@ import {
   updateDish,
   type DishFields,
 } from '@/ui/lib/menu/dishForm'
+import { saleWindowProblem } from '@/ui/lib/menu/saleWindows'
 import { ensureDefaults, missingSpecName } from '@/ui/lib/menu/specForm'
 import { moneyRule, requiredRule, requiredSelectRule } from '@/ui/lib/validators'
 import { logged } from './dishActions'
@@ -40,6 +41,8 @@ interface Edited {
 }
 
 async function mayBeSaved(fields: DishFields, edited: Edited | null): Promise<boolean> {
+  const problem = fields.time_limit_enabled && saleWindowProblem(fields.time_periods)
+  if (problem) return refuse(problem)
   if (fields.spec_mode === 'multi') {
     const missing = missingSpecName(fields.spec_groups)
     if (missing) return refuse(missing)
