@@ -67,6 +67,7 @@ async function save() {
 test('a printer on the network is added, tested and deleted, and a switch that fails goes back', async () => {
   await press('添加打印机')
   await enter('打印机名称', '后厨')
+  await press('厨房打印机')
   await click('.el-dialog .el-select')
   await press('有线网络')
   await press('保存')
@@ -102,6 +103,7 @@ test('a cloud printer prints, also after an edit, and its secret can be read now
   const { feie_user, feie_ukey, feie_sn } = cloudAccounts.feie
   await press('添加打印机')
   await enter('打印机名称', '外卖')
+  await press('收银打印机')
   await press('云打印')
   await enter('USER（用户编号）', feie_user)
   await enter('UKEY（用户密钥）', feie_ukey)

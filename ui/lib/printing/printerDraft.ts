@@ -36,7 +36,7 @@ export interface PrinterDraft {
 
 export const newPrinterDraft = (): PrinterDraft => ({
   name: '',
-  type: 'thermal',
+  type: null,
   device_name: '',
   connection_type: 'usb',
   print_mode: 'escpos',
@@ -88,7 +88,7 @@ const escposConfig = ({ escpos, connection_type }: PrinterDraft): PrinterConfig 
 })
 
 export const isOnNetwork = ({ connection_type }: PrinterDraft) =>
-  connection_type === 'wifi' || connection_type === 'ethernet'
+  deviceTypes[connection_type] === 'network'
 
 /** Where the address of a printer on the network stands. */
 export const addressOf = (draft: PrinterDraft) =>
@@ -103,6 +103,8 @@ const lacksUsbIds = ({ vendorId, productId }: PrinterConfig) => !vendorId || !pr
 export function draftProblem(draft: PrinterDraft): string | undefined {
   const { connection_type: type, print_mode: mode, connection } = draft
   if (!draft.name) return '请输入打印机名称'
+  // Printers of old have a purpose that is no longer offered, and keep it.
+  if (draft.id === undefined && !draft.type) return '请选择打印机用途'
   if (mode === 'cloud') return cloudProblem(draft.cloud)
   if (needsDeviceName(draft) && !draft.device_name) return '请输入USB设备名称'
   if (type === 'usb' && mode === 'escpos' && lacksUsbIds(draft.escpos)) {

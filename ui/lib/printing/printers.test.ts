@@ -9,6 +9,7 @@ import {
   deviceToTest,
   draftOf,
   draftProblem,
+  isOnNetwork,
   newPrinterDraft,
   savePrinter,
   type PrinterDraft,
@@ -46,6 +47,8 @@ test.each<[SqlRow, string]>([
 describe('the editor', () => {
   test.each<[Partial<PrinterDraft>, string | undefined]>([
     [{ name: '' }, '请输入打印机名称'],
+    [{ type: null }, '请选择打印机用途'],
+    [{ type: null, id: 1, escpos: { vendorId: 1155, productId: 22339 } }, undefined],
     [{ escpos: { vendorId: '0483' } }, '请填写USB打印机的VID和PID'],
     [{ print_mode: 'html' }, '请输入USB设备名称'],
     [{ connection_type: 'wifi', connection: { ip: '10.0.0.5' } }, '请输入IP地址'],
@@ -72,7 +75,8 @@ describe('the editor', () => {
     ],
     [{ connection_type: 'system', print_mode: 'html' }, undefined],
   ])('%j: %s', (fields, problem) => {
-    expect(draftProblem({ ...newPrinterDraft(), name: '前台', ...fields })).toBe(problem)
+    const draft = { ...newPrinterDraft(), name: '前台', type: 'cashier', ...fields }
+    expect(draftProblem(draft)).toBe(problem)
   })
 
   test.each<SqlRow>([
@@ -194,5 +198,6 @@ describe('a wizard', () => {
   ])('saves %j as a printer that reaches it', (fields, device) => {
     const row = write(saveWizardPrinter(form(fields), now))
     expect(buildPrinterConfigFromRow(row)).toMatchObject(device)
+    expect(isOnNetwork(draftOf(row))).toBe('ip' in device)
   })
 })
