@@ -14,7 +14,10 @@ export function onScreen(page: () => Page) {
     await page().locator(selector).click()
   }
 
-  /** The first element in sight with this text, marks aside, in the topmost dialog or box, else on the page. */
+  /**
+   * The first element in sight with this text in the topmost dialog or box, else on the page. Its
+   * hot key and the mark of an idle control don't count.
+   */
   async function find(selector: string, text: string, within?: string) {
     const found = await page()
       .waitForFunction(

@@ -160,6 +160,8 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   await run(`UPDATE orders SET table_id = 901, guest_count = 8`)
   await run('DELETE FROM order_additional_fees')
   await keyboard.press('F5')
+  await findButton('取单', '.el-table__row')
+  expect(await app.page.$$('.el-table__row ::-p-text(删除)')).toEqual([])
   await press('取单')
   await uncovered()
   await due('170.00')
