@@ -51,6 +51,7 @@ const sale = () => ({
   ...previewOrder(),
   member_name: '王芳',
   discount_rate: 8,
+  discount_amount: 8.4,
   final_amount: 33.6,
 })
 const prints = {
