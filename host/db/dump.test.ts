@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -110,4 +110,24 @@ test('a dump that was cut off anywhere raises', async () => {
     await expect(load(dump.slice(0, place), 'cut.db'), String(place)).rejects.toThrow()
   const hole = dump.slice(0, end / 2) + '\0'.repeat(4096) + dump.slice(end / 2 + 4096)
   await expect(load(hole, 'cut.db')).rejects.toThrow('备份文件已损坏')
+})
+
+test.each([
+  "/* ; */ -- ;\n attach 'stolen.db' AS other; CREATE TABLE other.loot (id);",
+  "VACUUM INTO 'stolen.db'",
+])('a script that goes on with %j is refused before it writes a file', async (statement) => {
+  const script = `CREATE TABLE a (id); ${statement.replace('stolen.db', file('stolen.db'))}`
+  await expect(load(script, 'draft.db')).rejects.toThrow('写入其他文件')
+  expect(existsSync(file('stolen.db'))).toBe(false)
+})
+
+test('a dump of the sqlite3 program comes back, whatever its texts and comments say', async () => {
+  const dump = `PRAGMA foreign_keys=OFF;
+    BEGIN TRANSACTION;
+    CREATE TABLE orders(id INTEGER PRIMARY KEY, remark /* ATTACH; */);
+    /* a */ INSERT INTO orders VALUES(1,'*/ ATTACH ''x'' AS y; VACUUM;');
+    CREATE TRIGGER t AFTER INSERT ON orders BEGIN SELECT 1; END;
+    COMMIT;
+    -- VACUUM`
+  expect(await load(dump, 'orders.db')).toBe(2)
 })

@@ -98,7 +98,8 @@ export async function writeDump(file: string, dump: string, header: string[]): P
   }
 }
 
-const comment = String.raw`--[^\n]*\n|/\*[^]*?\*/`
+// Each comment in one way only, or a failing match would try them all, and end one inside a text.
+const comment = String.raw`--[^\n]*\n|/\*[^*]*\*+(?:[^*/][^*]*\*+)*/`
 const quotation = String.raw`'[^']*'|"[^"]*"|\`[^\`]*\`|\[[^\]]*\]`
 const toSemicolon = new RegExp(
   String.raw`(?:[^;'"\`[/-]|${quotation}|${comment}|-(?!-)|/(?!\*))*;`,
@@ -109,13 +110,18 @@ const triggerStart = new RegExp(
   'i',
 )
 const triggerEnd = new RegExp(String.raw`^(?:\s|${comment})*END\s*;`, 'i')
+const reachesBeyond = new RegExp(String.raw`^(?:\s|${comment})*(?:ATTACH|VACUUM)\b`, 'i')
 
-/** Where the last complete statement ends; texts, comments and triggers hold semicolons too. */
+/**
+ * Where the last complete statement ends; texts, comments and triggers hold semicolons too. Raises
+ * at one that could write other files.
+ */
 function endOfStatements(sql: string): number {
   let end = 0
   let inTrigger = false
   toSemicolon.lastIndex = 0
   for (let part; (part = toSemicolon.exec(sql)?.[0]);) {
+    if (reachesBeyond.test(part)) throw new Error('备份文件含有会写入其他文件的语句')
     inTrigger = inTrigger ? !triggerEnd.test(part) : triggerStart.test(part)
     if (!inTrigger) end = toSemicolon.lastIndex
   }
@@ -133,6 +139,8 @@ export async function loadDump(db: Connection, dump: string): Promise<void> {
     db.exec(waiting.slice(0, end))
     waiting = waiting.slice(end)
   }
+  // The last statement may lack its semicolon.
+  endOfStatements(`${waiting}\n;`)
   db.exec(waiting)
   if (db.inTransaction) throw new Error('备份文件不完整')
 }

@@ -6,6 +6,7 @@ import { close, get, getDb, getDbPath } from '.'
 import { openConnection, type Connection } from './connection'
 import { loadDump } from './dump'
 import { runMigrationsOn } from './migrations'
+import { hasTable } from './migrations/helpers'
 import { copyDatabase, isSound, quickCheck } from './snapshot'
 
 /*
@@ -57,6 +58,17 @@ export type BackupFormat = 'db' | 'sql'
 export const isDamage = (error: unknown): boolean =>
   /^SQLITE_(CORRUPT|NOTADB)/.test((error as NodeJS.ErrnoException).code ?? '')
 
+/** The migrations would make an empty store of any other program's file. */
+const tablesOfEveryStore = [
+  'migrations',
+  'settings',
+  'employees',
+  'dishes',
+  'members',
+  'orders',
+  'order_items',
+]
+
 async function loadScript(db: Connection, dump: string): Promise<void> {
   db.pragma('foreign_keys = OFF')
   await loadDump(db, dump)
@@ -81,8 +93,8 @@ export async function buildDraft(
     // A write-ahead log goes into the file at the closing, which keeps a full disk to itself.
     db.pragma('journal_mode = DELETE')
     if (format === 'sql') await loadScript(db, backup)
-    if (!db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table'").get())
-      throw new Error('备份中没有数据')
+    if (!tablesOfEveryStore.every((table) => hasTable(db, table)))
+      throw new Error('所选文件不是本系统的备份')
     runMigrationsOn(db)
     adjust(db)
   } finally {

@@ -122,7 +122,7 @@ const brokenFiles: [string, (path: string) => void, 'restore' | 'restoreSql', st
   ['only comments', (path) => writeFileSync(path, '-- hello'), 'restoreSql', 'SQL_EXEC_FAILED'],
   [
     'a foreign script',
-    (path) => writeFileSync(path, 'CREATE VIEW orders AS SELECT 1'),
+    (path) => writeFileSync(path, 'CREATE TABLE pizzas (name TEXT)'),
     'restoreSql',
     'SQL_EXEC_FAILED',
   ],
@@ -136,7 +136,7 @@ function emptyDatabase(path: string): void {
 function foreignDatabase(path: string): void {
   rmSync(path)
   const db = openConnection(path)
-  db.exec('CREATE TABLE orders (pizza TEXT)')
+  db.exec('CREATE TABLE orders (pizza TEXT); CREATE TABLE employees (name TEXT)')
   db.close()
 }
 
