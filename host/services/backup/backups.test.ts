@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { backupHandlers as channels } from '@/host/ipc/backup'
@@ -9,6 +9,19 @@ import { getBackupDir, removeLeftovers } from './files'
 for (const method of ['log', 'info', 'warn', 'error'] as const) {
   vi.spyOn(console, method).mockImplementation(() => {})
 }
+
+// As on Windows, where a copy keeps its source's time.
+vi.mock('node:fs/promises', async (importOriginal) => {
+  const fs = await importOriginal<typeof import('node:fs/promises')>()
+  return {
+    ...fs,
+    async copyFile(source: string, copy: string) {
+      await fs.copyFile(source, copy)
+      const { atime, mtime } = await fs.stat(source)
+      await fs.utimes(copy, atime, mtime)
+    },
+  }
+})
 
 let store: ReturnType<typeof openTestStore>
 let elsewhere: string
@@ -35,7 +48,9 @@ test('backups are made, listed, exported, imported and deleted', async () => {
   })
   expect(readFileSync(elsewhere).equals(readFileSync(filePath))).toBe(true)
 
+  utimesSync(elsewhere, 0, 0)
   const imported = await channels['backup:import']()
+  expect(console.error).toHaveBeenLastCalledWith(`[对话框] 选择备份文件\n${getBackupDir()}`)
   expect(imported.data).toMatchObject({
     fileName: expect.stringMatching(/^我的餐厅_v[\d.]+_导入_\d{8}_\d{6}_\d{13}_copy\.db$/),
     formatLabel: '快速备份',

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, statSync } from 'node:fs'
+import { existsSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { megabytes } from '@/common/fileSize'
@@ -137,6 +137,7 @@ export async function importBackup() {
     filePaths: [source = ''],
   } = await showOpenDialog({
     title: '选择备份文件',
+    defaultPath: getBackupDir(),
     filters: [
       { name: '所有备份文件', extensions: ['db', 'sql'] },
       { name: '快速备份 (DB)', extensions: ['db'] },
@@ -150,6 +151,9 @@ export async function importBackup() {
   check(sizeOf(source) > 0, 'FILE_EMPTY', '文件为空，无法导入')
   const destination = newBackupPath(getSystemInfo(), `_${basename(source)}`, '导入')
   await copyWhole(source, destination, { code: 'IMPORT', name: '导入' })
+  // On Windows the copy has kept its source's time, and would be listed among the old ones.
+  const now = new Date()
+  utimesSync(destination, now, now)
   return { message: '导入成功', data: { ...fileFacts(destination), ...formatOf(source) } }
 }
 
