@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { openPageBridge } from '@/testing/pageBridge'
 import { hashPassword } from '@/ui/lib/staff/password'
-import { checkLogin, login, logout, replaceInitialPassword } from './signIn'
+import { checkLogin, login, logout, replaceInitialPassword, verifyOwnerPassword } from './signIn'
 import { useUserStore } from './user'
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
@@ -61,6 +61,22 @@ test('counting failures queues nothing for the cloud, and keeps what was queued'
   change("name = '李明明'")
   await login('li', 'wrong!')
   expect(account()).toMatchObject({ failed_attempts: 2, local_modified: 1 })
+})
+
+test('a wrong owner password counts for every owner, and that of a locked one does not pass', async () => {
+  change("role = '老板'")
+  await login('li', 'wrong!')
+  for (let attempt = 1; attempt <= 4; attempt++)
+    expect(await verifyOwnerPassword('guess')).toEqual({ success: false, message: '老板密码错误' })
+  expect(account().locked_until).toBe('2026-03-01 12:10:00')
+  expect((await verifyOwnerPassword('correct')).message).toBe('老板密码错误')
+  expect((await verifyOwnerPassword('correct')).message).toBe('账号已锁定，请 10 分钟后再试')
+  expect(logged().filter((entry) => entry.includes('账号 admin'))).toHaveLength(6)
+  expect(logged().join()).not.toMatch(/guess|correct/)
+
+  vi.setSystemTime(new Date(2026, 2, 1, 12, 10, 0))
+  expect((await verifyOwnerPassword('correct')).success).toBe(true)
+  expect(account().locked_until).toBeNull()
 })
 
 test.each([

@@ -5,7 +5,7 @@ import type { Reply } from '@/host/bridge/reply'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { passThroughSql } from '@/ui/lib/sql'
 import { hashPassword, verifyPassword } from '@/ui/lib/staff/password'
-import type { StoredPermissions } from '@/ui/lib/staff/permissions'
+import { OWNER, type StoredPermissions } from '@/ui/lib/staff/permissions'
 import { addLog, logLogin, logLogout } from './operationLog'
 import { useUserStore, type SignedInUser } from './user'
 
@@ -58,7 +58,15 @@ function minutesUntil(time: string): number {
   return Number.isNaN(minutes) ? lockMinutes : Math.max(minutes, 1)
 }
 
-async function countFailure(account: Account): Promise<SignInResult> {
+const isLocked = ({ locked_until: until }: Account) => !!until && until > localNow()
+
+async function refuseLocked(account: Account, action = '登录失败'): Promise<SignInResult> {
+  const { username, locked_until: until } = account
+  await logFailure(`${action}：账号 ${username} 处于锁定期（至 ${until}）`, action)
+  return refused(`账号已锁定，请 ${minutesUntil(until!)} 分钟后再试`)
+}
+
+async function countFailure(account: Account, action = '登录失败'): Promise<SignInResult> {
   const { id, username } = account
   const count = (account.failed_attempts ?? 0) + 1
   if (count >= failureLimit) {
@@ -71,7 +79,7 @@ async function countFailure(account: Account): Promise<SignInResult> {
     return refused(`连续失败 ${failureLimit} 次，账号已锁定 ${lockMinutes} 分钟`)
   }
   await writeCounters(id, count, account.locked_until)
-  await logFailure(`登录失败：账号 ${username} 密码错误（第 ${count} 次）`)
+  await logFailure(`${action}：账号 ${username} 密码错误（第 ${count} 次）`, action)
   return refused(`用户名或密码错误（还可尝试 ${failureLimit - count} 次）`)
 }
 
@@ -99,11 +107,7 @@ export async function login(username: string, password: string): Promise<SignInR
       await logFailure(`登录失败：账号 ${username} 已停用`)
       return refused('账号已停用，请联系管理员')
     }
-    const { locked_until: lockedUntil } = account
-    if (lockedUntil && lockedUntil > localNow()) {
-      await logFailure(`登录失败：账号 ${username} 处于锁定期（至 ${lockedUntil}）`)
-      return refused(`账号已锁定，请 ${minutesUntil(lockedUntil)} 分钟后再试`)
-    }
+    if (isLocked(account)) return await refuseLocked(account)
     const { valid, needUpgrade } = await verifyPassword(password, account.password)
     if (!valid) return await countFailure(account)
 
@@ -116,6 +120,28 @@ export async function login(username: string, password: string): Promise<SignInR
     console.error('登录失败:', error)
     return refused(messageOf(error))
   }
+}
+
+/**
+ * The password of any active owner passes, whoever is signed in. A wrong one counts for each of
+ * them as at sign-in, or it could be guessed here without end.
+ */
+export async function verifyOwnerPassword(password: string): Promise<SignInResult> {
+  const sql = 'SELECT * FROM employees WHERE role = ? AND status = 1'
+  const owners = await dbQuery<Account>(sql, [OWNER])
+  if (!owners.success) return refused(owners.error)
+  if (!owners.data.length) return refused('未找到在职老板账号，无法验证')
+
+  const action = '老板密码验证失败'
+  const open = owners.data.filter((owner) => !isLocked(owner))
+  if (!open.length) return refuseLocked(owners.data[0], action)
+  for (const owner of open) {
+    if (!(await verifyPassword(password, owner.password)).valid) continue
+    await settleAccount(owner, password, false)
+    return { success: true, message: '' }
+  }
+  for (const owner of open) await countFailure(owner, action)
+  return refused('老板密码错误')
 }
 
 export async function logout(): Promise<void> {

@@ -53,6 +53,18 @@ test.each([
   expect(localStorage.getItem('cashier_cache')).toBe('{}')
 })
 
+test('cleared data leave the file too, or the owner is told', async () => {
+  backup.create.mockResolvedValue({ success: true })
+  Object.assign(window.mensaro, { table: { notifyChanged() {} } })
+  expect(await clearBusinessData()).toBe(true)
+  expect(told.at(-1)).toBe('数据已清空，已自动创建备份')
+  expect(db.serialize().includes('13800000000')).toBe(false)
+
+  vi.spyOn(window.mensaro.db, 'run').mockRejectedValue(new Error('磁盘已满'))
+  expect(await clearBusinessData()).toBe(true)
+  expect(told.at(-1)).toBe('数据已清空，但数据库文件未能压缩，旧数据仍留在文件中：磁盘已满')
+})
+
 test.each([
   [refused('已取消', 'CANCELLED'), []],
   [refused('文件为空，无法导入'), ['文件为空，无法导入']],

@@ -1,15 +1,14 @@
 import { ElLoading, ElMessageBox } from 'element-plus'
 import { formatSlashDateTime } from '@/common/time'
 import { fail, succeed } from '@/ui/core/actions'
-import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
+import { dbGet, dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { confirmAction, showNotice } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
+import { verifyOwnerPassword } from '@/ui/core/staff/signIn'
 import { savedCartKey } from '@/ui/lib/cart/savedCart'
-import { readRows } from '@/ui/lib/read'
 import { planClearing } from '@/ui/lib/settings/clearData'
 import { backupKeys } from '@/ui/lib/settings/keys'
-import { verifyPassword } from '@/ui/lib/staff/password'
 import { attempt, failWith } from '@/ui/pages/settings/attempt'
 import { writeSettings } from '@/ui/pages/settings/useForm'
 
@@ -25,20 +24,16 @@ const askPassword = () =>
     () => undefined,
   )
 
-/** The password of any active owner passes, whoever is signed in. */
-async function verifyOwnerPassword(): Promise<boolean> {
+async function confirmAsOwner(): Promise<boolean> {
   const typed = await askPassword()
   if (!typed) return false
   return attempt('验证密码失败：', async () => {
-    const sql = `SELECT password FROM employees WHERE role = '老板' AND status = 1`
-    const owners = await readRows<{ password: string | null }>(dbQuery, sql)
-    if (!owners.length) return fail('', '未找到在职老板账号，无法验证')
-    const checks = await Promise.all(owners.map(({ password }) => verifyPassword(typed, password)))
-    return checks.some(({ valid }) => valid) || fail('', '老板密码错误')
+    const { success, message } = await verifyOwnerPassword(typed)
+    return success || fail('', message)
   })
 }
 
-const mayReplaceData = async () => (await checkPermission('manage_backup')) && verifyOwnerPassword()
+const mayReplaceData = async () => (await checkPermission('manage_backup')) && confirmAsOwner()
 
 /** Takes neither finger nor key meanwhile: a sale begun now would be lost. */
 async function blockingPage<Result>(text: string, failure: string, work: () => Promise<Result>) {
@@ -131,7 +126,12 @@ async function backUpAndClear(): Promise<boolean> {
     content: `清空全部业务数据（${tableCount} 张表），已自动创建备份`,
     type: 'delete',
   })
-  return succeed('数据已清空，已自动创建备份')
+  // Until the file is written anew it keeps the deleted rows, and hands them to its next backups.
+  const compacted = await dbRun('VACUUM')
+  await dbRun('PRAGMA wal_checkpoint(PASSIVE)')
+  if (compacted.success) return succeed('数据已清空，已自动创建备份')
+  fail('数据已清空，但数据库文件未能压缩，旧数据仍留在文件中：', compacted.error)
+  return true
 }
 
 export async function clearBusinessData(): Promise<boolean> {
