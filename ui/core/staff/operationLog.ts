@@ -26,14 +26,15 @@ export const entriesOf = (module: string) => (action: string, content: string) =
   content,
 })
 
-function entryStatement(entry: LogEntry, at: string): GuardedStatement {
+/** For an action whose transaction must not stand without its entry. */
+export function logStatement(entry: LogEntry, at = localNow()): GuardedStatement {
   const operator = entry.operator ?? getCurrentOperatorName()
   const employeeId = entry.employeeId ?? getCurrentOperatorId()
   return insertLogEntry({ ...entry, operator, employeeId }, at)
 }
 
 /** Records what somebody did; operator and employee default to who is signed in. */
-export const addLog = (entry: LogEntry): Promise<void> => write(entryStatement(entry, localNow()))
+export const addLog = (entry: LogEntry): Promise<void> => write(logStatement(entry))
 
 /** An entry for its action's own transaction: when the answer is lost, it tells whether that stands. */
 export async function prepareReceipt(entry: LogEntry & { content: string }) {
@@ -45,7 +46,7 @@ export async function prepareReceipt(entry: LogEntry & { content: string }) {
       'SELECT 1 FROM operation_logs WHERE id > ? AND +created_at = ? AND instr(details, ?) = 1',
       [last?.id ?? 0, at, entry.content],
     )
-  return { statement: entryStatement(entry, at), isWritten: async () => !!(await find()) }
+  return { statement: logStatement(entry, at), isWritten: async () => !!(await find()) }
 }
 
 /** Records structured details, which are kept as JSON. */

@@ -1,6 +1,8 @@
+import { yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { printKitchenNotice, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
+import { logStatement } from '@/ui/core/staff/operationLog'
 import { announceTables } from '@/ui/core/tableChanges'
 import { readRow } from '@/ui/lib/read'
 
@@ -10,21 +12,28 @@ interface DeletedOrder {
   tableNumber?: string | null
 }
 
-/** Runs the statements, throws their failure, and tells a kitchen that has heard of the order. */
+/** Runs and logs the statements, throws their failure, and tells a kitchen that knows the order. */
 export async function deleteOpenOrder(
   { orderNo, status, tableNumber }: DeletedOrder,
   statements: GuardedStatement[],
 ) {
   const ticket = ticketUnderWay(orderNo)
-  const printedLine = await readRow(
+  const order = await readRow<{ final_amount: number | null; is_printed: number }>(
     dbQuery,
-    'SELECT id FROM order_items WHERE order_no = ? AND kitchen_printed = 1',
+    `SELECT final_amount,
+       EXISTS (SELECT 1 FROM order_items i WHERE i.order_no = o.order_no AND kitchen_printed = 1) AS is_printed
+     FROM orders o WHERE order_no = ?`,
     [orderNo],
   )
-  const reply = await dbTransaction(statements)
+  const log = logStatement({
+    module: '订单管理',
+    action: '删除订单',
+    content: `删除订单 ${orderNo}，金额 ${yuanText(order?.final_amount)}`,
+  })
+  const reply = await dbTransaction([...statements, log])
   if (!reply.success) throw new Error(reply.error)
   announceTables()
-  if (status !== 'confirmed' && !printedLine && !ticket) return
+  if (status !== 'confirmed' && !order?.is_printed && !ticket) return
 
   const lines = [
     `桌台 ${tableNumber ?? '外带'} 的订单已清空取消`,

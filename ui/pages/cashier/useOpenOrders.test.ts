@@ -6,6 +6,7 @@ import type { PrintJob } from '@/host/services/printing/printJob'
 import { openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
+import { useUserStore } from '@/ui/core/staff/user'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import { useCart } from './useCart'
 import { useOpenOrders } from './useOpenOrders'
@@ -102,6 +103,24 @@ test('the kitchen hears nothing of an order that was only held', async () => {
   order('汤')
   await orders.placeOrder()
   await vi.waitFor(() => expect(kitchen).toEqual(['汤']))
+})
+
+test('an order that was cleared leaves its amount and who did it, and one that stays nothing', async () => {
+  useUserStore().userInfo = { id: 1, username: 'w', name: '小王', role: '服务员', permissions: [] }
+  const orderNo = await placeAndTakeBack()
+  const entries = () =>
+    db
+      .prepare("SELECT employee_id, type, details FROM operation_logs WHERE action = '删除订单'")
+      .all()
+  db.exec("UPDATE orders SET updated_at = 'elsewhere'")
+  await orders.clearCart()
+  expect([stored().length, entries()]).toEqual([1, []])
+  await takeBack()
+  await orders.clearCart()
+  expect(stored()).toEqual([])
+  expect(entries()).toEqual([
+    { employee_id: 1, type: 'delete', details: `删除订单 ${orderNo}，金额 ¥10.00 (操作员: 小王)` },
+  ])
 })
 
 test('an order whose answer was lost is placed by the next press, once', async () => {
