@@ -142,6 +142,14 @@ describe('the member form', () => {
     expect(member().name).toBe('已注销会员')
   })
 
+  test('gives no level to choose without the right to it', async () => {
+    signIn('收银员', ['member_create', 'member_edit'])
+    const highest = { ...fields, level_id: 3 }
+    await updateMember(member(), highest)
+    await createMember({ ...highest, phone: '13800000002' }, false)
+    expect(all('members')).toMatchObject([{ name: '王小芳', level_id: 1 }, { level_id: 1 }])
+  })
+
   test.each([
     [{ level_id: 2, level: '金卡会员' }, 2],
     [{ level_id: null, level: '金卡会员' }, 3],

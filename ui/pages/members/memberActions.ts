@@ -7,6 +7,7 @@ import { confirmAction, showNotice } from '@/ui/core/dialogs'
 import { exportList } from '@/ui/core/exportList'
 import { exportMembers } from '@/ui/core/spreadsheets'
 import { entriesOf } from '@/ui/core/staff/operationLog'
+import { hasPermission } from '@/ui/core/staff/permissions'
 import {
   buildMemberAssetCheckQuery,
   buildMemberDeactivationStatements,
@@ -23,9 +24,13 @@ import { readAllMembers, type Member, type MemberFilter } from '@/ui/lib/members
 
 export const logged = entriesOf('会员管理')
 
+/** Without the right to choose a level, a new member gets the first one, and another keeps his. */
+const withinRights = (fields: MemberFields): MemberFields =>
+  hasPermission('change_level') ? fields : { ...fields, level_id: null }
+
 export const createMember = (fields: MemberFields, quick: boolean) =>
   act({
-    write: registerMember(fields, localNow()),
+    write: registerMember(withinRights(fields), localNow()),
     failure: '操作失败：',
     ifTaken: '该手机号已被其他会员使用',
     success: '注册成功',
@@ -34,7 +39,7 @@ export const createMember = (fields: MemberFields, quick: boolean) =>
 
 export const updateMember = (member: Member, fields: MemberFields) =>
   act({
-    write: editMember(member, fields, localNow()),
+    write: editMember(member, withinRights(fields), localNow()),
     failure: '操作失败：',
     success: '更新成功',
     log: logged('编辑会员', `编辑会员：${fields.name}（${member.phone}）`),
