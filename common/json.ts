@@ -1,4 +1,5 @@
-const textOrNumber = /"(?:[^"\\]|\\.)*"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g
+/** Takes a text without its end too, or the search would begin anew at each quotation mark in it. */
+const textOrNumber = /"(?:[^"\\]+|\\.)*"?|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g
 /** Long ids mostly come in quotes already, and then nothing has to be rewritten. */
 const mayHaveLongNumber = /(?:^|[:,[])\s*-?\d{16}/
 
