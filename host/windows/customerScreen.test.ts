@@ -1,7 +1,9 @@
 import { EventEmitter } from 'node:events'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { customerScreenHandlers as channels } from '@/host/ipc/customerScreenHandler'
-import { resolveMediaUrl } from '@/host/services/customerDisplay/screens'
+import { orderScreen, resolveMediaUrl } from '@/host/services/customerDisplay/screens'
+import { mediaFile } from '@/shell/media'
 import { openTestStore } from '@/testing/database'
 import { selectDisplay } from './customerScreen'
 
@@ -115,3 +117,8 @@ test.each([
   ['../database/mensaro.db', /^$/],
   [null, /^$/],
 ])('the medium %s', (reference, address) => expect(resolveMediaUrl(reference)).toMatch(address))
+
+test('a dish picture is never a file outside the image store', () => {
+  const [{ image }] = orderScreen({ items: [{ image: store.db.name }] }).data.items
+  expect(mediaFile(new URL(image).pathname)).toBe(join(store.dataDir, 'images', store.db.name))
+})

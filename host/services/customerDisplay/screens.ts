@@ -4,11 +4,14 @@ import type { Id } from '@/common/id'
 import { getAbsolutePath } from '@/host/services/images/imageManager'
 import { mediaAddress } from '@/shell/media'
 
-/** The address under which the page loads a picture or video; empty when there is none. */
-export function resolveMediaUrl(reference: unknown): string {
+/**
+ * The address under which the page loads a picture or video; empty when there is none. Only what
+ * this till's staff chose may lie outside the image store.
+ */
+export function resolveMediaUrl(reference: unknown, { inStore = false } = {}): string {
   const text = typeof reference === 'string' ? reference.trim() : ''
   if (/^(data|https?):/i.test(text)) return text
-  const path = isAbsolute(text) ? text : getAbsolutePath(text)
+  const path = !inStore && isAbsolute(text) ? text : getAbsolutePath(text)
   return path ? mediaAddress(path) : ''
 }
 
@@ -50,7 +53,7 @@ export interface ShownOrder {
 function orderLine(line: ShownLine, index: number) {
   const name = line.dish_name || line.name
   const reference = line.dish_image || line.image
-  const image = resolveMediaUrl(reference)
+  const image = resolveMediaUrl(reference, { inStore: true })
   if (reference && !image)
     console.warn(`[CustomerScreen] 菜品图片无法解析: 第 ${index + 1} 项 ${name}`)
   const quantity = line.quantity || 1
