@@ -44,7 +44,8 @@ async function answerLaterStarts(): Promise<void> {
  * show its window. One that is just ending does not answer, and its place is taken.
  */
 export async function becomeOnlyHost(): Promise<boolean> {
-  mkdirSync(userDataDir(), { recursive: true })
+  // For its user alone, since the members' numbers lie in it.
+  mkdirSync(userDataDir(), { recursive: true, mode: 0o700 })
   for (const start = Date.now(); Date.now() - start < ANSWER_WITHIN;) {
     if (takeLock()) {
       await answerLaterStarts()

@@ -6,6 +6,7 @@ import {
   mkdtempSync,
   readdirSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -231,8 +232,10 @@ test('a start that is broken off is no failure', async () => {
 })
 
 test('without a browser the start says what is missing', async () => {
-  const { exited, output } = startHost({ env: { PATH: '' }, dataDir: newFolder() })
+  const dataDir = join(newFolder(), 'new')
+  const { exited, output } = startHost({ env: { PATH: '' }, dataDir })
   expect(await exited).toBe(1)
   expect(output()).toContain('软件启动环境初始化失败，无法继续运行。')
   expect(output()).toContain('未找到浏览器')
+  if (process.platform !== 'win32') expect(statSync(dataDir).mode & 0o777).toBe(0o700)
 })
