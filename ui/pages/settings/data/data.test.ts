@@ -27,7 +27,8 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   db = openPageBridge()
   vi.stubGlobal('document', { getElementById: () => ({}) })
-  Object.assign(window.mensaro, { backup, sync: { getStatus: async () => ({ storeId: '' }) } })
+  const sync = { getStatus: async () => ({ storeId: '' }), saveConfig: async () => {} }
+  Object.assign(window.mensaro, { backup, sync })
   db.exec(`INSERT INTO members (phone) VALUES ('13800000000')`)
   db.prepare(
     `INSERT INTO employees (id, username, name, role, password) VALUES (901, 'b', '乙', '老板', ?)`,

@@ -119,7 +119,6 @@ async function backUpAndClear(): Promise<boolean> {
   window.mensaro.table.notifyChanged()
   // The chain's members went too. Without a watermark head office sends them again.
   await window.mensaro.sync.saveConfig({ lastSyncTime: '' })
-  void window.mensaro.sync.pull()
   await addLog({
     module: '数据管理',
     action: '清空数据',
@@ -129,6 +128,7 @@ async function backUpAndClear(): Promise<boolean> {
   // Until the file is written anew it keeps the deleted rows, and hands them to its next backups.
   const compacted = await dbRun('VACUUM')
   await dbRun('PRAGMA wal_checkpoint(PASSIVE)')
+  if (storeId) void window.mensaro.sync.pull()
   if (compacted.success) return succeed('数据已清空，已自动创建备份')
   fail('数据已清空，但数据库文件未能压缩，旧数据仍留在文件中：', compacted.error)
   return true
