@@ -25,7 +25,7 @@ import {
 } from '@/ui/lib/marketing/promotions'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
-import { isRoom, type CartTable } from '@/ui/lib/tables/table'
+import { roomFee } from '@/ui/lib/tables/table'
 import { guestsOf, type CartState } from './cart'
 
 export interface PricingRules extends Promotions {
@@ -133,12 +133,6 @@ function memberDayAmount(activity: MemberDayActivity, lines: PricedLine[]): numb
   if (activity.discount_type !== 'rate') return Number(activity.discount_value)
   const amount = reached.reduce((sum, line) => sum + line.price * line.quantity, 0)
   return offCoefficient(amount, activity.discount_value)
-}
-
-function roomFee(table: CartTable | null, base: number): number {
-  if (!table || !isRoom(table) || table.service_fee_enabled !== 1) return 0
-  const fee = Number(table.service_fee ?? 0)
-  return table.service_fee_type === 'percentage' ? (Math.max(0, base) * fee) / 100 : fee
 }
 
 /** Why a coupon would change nothing if it were chosen, by coupon id. */
@@ -259,7 +253,7 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
   )
 
   const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
-  const serviceFeeAmount = hasComboInCart ? 0 : roomFee(cart.currentTable, reduced)
+  const serviceFeeAmount = roomFee(cart.currentTable, hasComboInCart, reduced)
   const feeBasis = {
     subtotal: originalAmount,
     orderType: cart.orderMode,

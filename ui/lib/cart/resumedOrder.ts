@@ -3,16 +3,18 @@ import type { QueryRows } from '@/common/sql'
 import { isBirthdayMonth, type CartMember, type FoundMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
-import { isLive, readOrderLines, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import {
+  isLive,
+  isOnlineOrder,
+  readOrderLines,
+  type OpenOrder,
+  type StoredLine,
+} from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { readRow } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
-
-/** Orders from the online inbox carry their channel in front of the remark. */
-export const isOnlineOrder = ({ remark }: Pick<OpenOrder, 'remark'>): boolean =>
-  !!remark?.startsWith('[在线')
 
 const toCartLine = (line: StoredLine): CartLine => ({
   id: line.dish_id ?? 0,

@@ -38,5 +38,5 @@ export interface CartLine {
   kitchen_printed?: number
 }
 
-export const hasCombo = (lines: Pick<CartLine, 'combo_id'>[]): boolean =>
+export const hasCombo = (lines: Partial<Pick<CartLine, 'combo_id'>>[]): boolean =>
   lines.some((line) => line.combo_id != null)

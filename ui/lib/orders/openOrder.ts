@@ -25,6 +25,10 @@ export interface OpenOrder {
   updated_at: string | null
 }
 
+/** Orders from the online inbox carry their channel in front of the remark. */
+export const isOnlineOrder = ({ remark }: Partial<Pick<OpenOrder, 'remark'>>): boolean =>
+  !!remark?.startsWith('[在线')
+
 /** A row of `order_items` with the unit of its dish. */
 export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
   id: Id

@@ -65,7 +65,7 @@ describe('the sums of an order', () => {
   it('agree between memory and the transaction that rewrites the order', async () => {
     for (const [line] of lines) storeLine(line)
     const sums = await queryOrderAmountsFen(query, 'R1')
-    expect(sums).toEqual({ originalFen: 5051, eligibleFen: 2441 })
+    expect(sums).toEqual({ originalFen: 5051, eligibleFen: 2441, hasCombo: true })
 
     const amounts = { orderNo: 'R1', now, discountRate: 0.88, marketingFen: 300, feesFen: 200 }
     const stored = () =>

@@ -5,6 +5,7 @@ import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/prom
 import { loadFullReduceActivities, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
+import { hasCombo } from './cartLine'
 import { computeOrderAdditionalFees, sumFees } from './fees'
 
 /** What decides the amount of a stored line, or of one that is about to be stored. */
@@ -26,7 +27,7 @@ export interface AmountLine {
 /** The amounts of a row of `orders`, in yuan. */
 export interface AmountOrder {
   order_no: string
-  /** Null is takeaway; an order that does not exist yet leaves the field out and is dine-in. */
+  /** Null is takeaway. */
   table_id?: Id | null
   guest_count?: number | null
   original_amount?: number | null
@@ -36,12 +37,15 @@ export interface AmountOrder {
   wipe_zero_amount?: number | null
   service_fee?: number | null
   final_amount?: number | null
+  status?: string
+  remark?: string | null
 }
 
-interface OrderSums {
+export interface OrderSums {
   originalFen: number
   /** The part that promotions and the order discount may touch. */
   eligibleFen: number
+  hasCombo: boolean
 }
 
 /** Whole numbers throughout, so that a half fen goes up here and in the database alike. */
@@ -57,14 +61,18 @@ function lineFen(line: AmountLine): number {
   return rate > 0 && rate < 10 ? thousandths(fen, Math.round(rate * 100)) : fen
 }
 
-const counts = (line: AmountLine) =>
-  !line.is_gift && line.is_returned !== 1 && Number(line.status ?? 0) !== 2
+const isLeft = (line: AmountLine) => line.is_returned !== 1 && Number(line.status ?? 0) !== 2
+const counts = (line: AmountLine) => !line.is_gift && isLeft(line)
 
 const sumFen = (lines: AmountLine[]) => lines.reduce((sum, line) => sum + lineFen(line), 0)
 
-function sumLines(lines: AmountLine[]): OrderSums {
+export function sumLines(lines: AmountLine[]): OrderSums {
   const counting = lines.filter(counts)
-  return { originalFen: sumFen(counting), eligibleFen: sumFen(counting.filter(isOpenToPromotions)) }
+  return {
+    originalFen: sumFen(counting),
+    eligibleFen: sumFen(counting.filter(isOpenToPromotions)),
+    hasCombo: hasCombo(lines.filter(isLeft)),
+  }
 }
 
 export const computeItemsOriginalFen = (lines?: AmountLine[] | null): number =>
@@ -223,6 +231,7 @@ export function buildOrderAmountUpdate({
     sql: `UPDATE orders
           SET original_amount = sums.original / 100.0,
               discount_amount = sums.discount / 100.0,
+              service_fee = ? / 100.0,
               final_amount = (MAX(0, sums.original - sums.discount - ? - MIN(?, sums.original))
                 + ?) / 100.0,
               updated_at = ?
@@ -231,6 +240,7 @@ export function buildOrderAmountUpdate({
                ) AS sums
           WHERE order_no = ? AND ${isOpenSql}`,
     params: [
+      serviceFeeFen,
       wipeZeroFen,
       Math.max(0, marketingFen),
       serviceFeeFen + feesFen,

@@ -2,6 +2,7 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
+import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
 import { isLive, type StoredLine } from '@/ui/lib/orders/openOrder'
 import {
@@ -13,6 +14,7 @@ import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import {
+  computeRoomFeeFen,
   copyPart,
   linesLeft,
   scaleMarketingFen,
@@ -52,7 +54,10 @@ export async function priceDishRefund(query: QueryRows, { order, lines, parts }:
   const before = toFen(order.final_amount)
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
-  if (original <= 0) return { original: 0, discount: 0, fees: [], final: 0, refund: before }
+  if (original <= 0) {
+    const service = toFen(order.service_fee)
+    return { original: 0, discount: 0, service, fees: [], final: 0, refund: before }
+  }
 
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
   const discount = orderDiscountFen(eligible, order.discount_rate || 1)
@@ -63,9 +68,10 @@ export async function priceDishRefund(query: QueryRows, { order, lines, parts }:
   )
   const fees = await computeOrderFees(query, order, toYuan(original))
   const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - promotions)
+  const service = await computeRoomFeeFen(query, order, hasCombo(left), dishes)
   // Never more than before, or the fees of a free order would become turnover.
-  const final = Math.min(before, dishes + toFen(order.service_fee) + toFen(sumFees(fees)))
-  return { original, discount, fees, final, refund: before - final }
+  const final = Math.min(before, dishes + service + toFen(sumFees(fees)))
+  return { original, discount, service, fees, final, refund: before - final }
 }
 
 /** A part of a line becomes a returned line of its own. */
@@ -123,7 +129,10 @@ function payBack(reversal: Reversal, account: Account | undefined, fen: number) 
 export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, by: Signature) {
   const { order, parts } = dishRefund
   const reversal = { order, by }
-  const { original, discount, fees, final, refund } = await priceDishRefund(query, dishRefund)
+  const { original, discount, service, fees, final, refund } = await priceDishRefund(
+    query,
+    dishRefund,
+  )
   const isEmptied = original === 0
   const statements = [
     ...parts.flatMap((part) => returnPart(reversal, part)),
@@ -133,6 +142,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
         {
           original_amount: toYuan(original),
           discount_amount: toYuan(discount),
+          service_fee: toYuan(service),
           final_amount: toYuan(final),
           updated_at: by.created_at,
           ...(isEmptied && {

@@ -38,7 +38,7 @@ export async function buildAddDishStatements(
       ),
     ),
     ...(await repriceOrder(query, order, {
-      grossFen: (await queryOrderAmountsFen(query, order.order_no, extraLines)).originalFen,
+      sums: await queryOrderAmountsFen(query, order.order_no, extraLines),
       marketingFen: await computeGrownMarketingFen(query, order, { extraLines }),
       now,
       errorMessage: '订单状态已变化（可能已结账），增菜失败',

@@ -25,7 +25,7 @@ export async function buildMergeStatements(
       ),
     ]),
     ...(await repriceOrder(query, target, {
-      grossFen: (await queryOrderAmountsFen(query, orderNos)).originalFen,
+      sums: await queryOrderAmountsFen(query, orderNos),
       marketingFen: await computeGrownMarketingFen(query, target, { orderNos }),
       now,
       errorMessage: '目标订单状态已变化（可能已结账），并台失败',

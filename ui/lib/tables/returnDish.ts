@@ -1,9 +1,10 @@
 import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
-import { computeItemsOriginalFen, lineSubtotalFen } from '@/ui/lib/orders/orderAmounts'
+import { lineSubtotalFen, sumLines } from '@/ui/lib/orders/orderAmounts'
 import { insertInto } from '@/ui/lib/sql'
 import {
+  asLine,
   linesLeft,
   repriceOrder,
   scaleMarketingFen,
@@ -11,7 +12,6 @@ import {
   storedMarketingFen,
   takeFromLine,
   valueFen,
-  withQuantity,
   type LinePart,
 } from './tableOrders'
 
@@ -75,22 +75,22 @@ export async function buildReturnStatements(
     dish_name: line.dish_name,
     price: line.price,
     quantity,
-    subtotal: toYuan(-lineSubtotalFen(withQuantity(line, quantity))),
+    subtotal: toYuan(-lineSubtotalFen(asLine(dishReturn))),
     ...returned,
     kitchen_printed: line.kitchen_printed ?? 0,
     created_at: now,
   })
 
   const lines = await readOrderLines(query, order.order_no)
-  const grossFen = computeItemsOriginalFen(linesLeft(lines, [dishReturn]))
+  const sums = sumLines(linesLeft(lines, [dishReturn]))
   const reduction = await storedMarketingFen(query, order)
   return [
     recordReturn(order, dishReturn, cause),
     takeFromLine(dishReturn, returned),
     ...(quantity < line.quantity ? [returnedPart] : []),
     ...(await repriceOrder(query, order, {
-      grossFen,
-      marketingFen: scaleMarketingFen(reduction, toFen(order.original_amount), grossFen),
+      sums,
+      marketingFen: scaleMarketingFen(reduction, toFen(order.original_amount), sums.originalFen),
       now,
       errorMessage: '订单状态已变化（可能已结账），无法退菜',
     })),

@@ -4,10 +4,12 @@ import { isLive, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrde
 import {
   computeItemsOriginalFen,
   queryOrderAmountsFen,
+  sumLines,
   type AmountOrder,
 } from '@/ui/lib/orders/orderAmounts'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import {
+  asLine,
   closeEmptiedOrder,
   copyPart,
   linesLeft,
@@ -16,7 +18,6 @@ import {
   scaleMarketingFen,
   storedMarketingFen,
   takeFromLine,
-  valueFen,
   type LinePart,
 } from './tableOrders'
 import { occupyUnreservedTableStatement } from './tableStatus'
@@ -43,13 +44,14 @@ async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[]
   const errorMessage = sourceChanged(order.order_no)
   const lines = await readOrderLines(query, order.order_no)
   const left = linesLeft(lines, moves)
-  const grossFen = computeItemsOriginalFen(left)
+  const sums = sumLines(left)
   const reduction = await storedMarketingFen(query, order)
-  const marketingFen = scaleMarketingFen(reduction, computeItemsOriginalFen(lines), grossFen)
+  const grossFen = computeItemsOriginalFen(lines)
+  const marketingFen = scaleMarketingFen(reduction, grossFen, sums.originalFen)
   return {
     movedReduction: reduction - marketingFen,
     statements: left.length
-      ? await repriceOrder(query, order, { grossFen, marketingFen, now, errorMessage })
+      ? await repriceOrder(query, order, { sums, marketingFen, now, errorMessage })
       : closeEmptiedOrder(order.order_no, 'split', now, errorMessage),
   }
 }
@@ -94,14 +96,17 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
 
   const guests = openOrders[0].guest_count || 1
   const joined = (await readOpenOrders(query, split.to)).at(0)
-  const target: AmountOrder = joined ?? { order_no: split.newOrderNo, guest_count: guests }
-  const targetFen = (await queryOrderAmountsFen(query, target.order_no)).originalFen
+  const target: AmountOrder = joined ?? {
+    order_no: split.newOrderNo,
+    table_id: split.to,
+    guest_count: guests,
+  }
   const statements = [
     ...(joined ? [] : [insertTargetOrder(split, guests, now)]),
     ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
     ...sources.flatMap((source) => source.statements),
     ...(await repriceOrder(query, target, {
-      grossFen: targetFen + valueFen(moves),
+      sums: await queryOrderAmountsFen(query, target.order_no, moves.map(asLine)),
       marketingFen: sources.reduce(
         (sum, source) => sum + source.movedReduction,
         await storedMarketingFen(query, target),

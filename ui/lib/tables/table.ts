@@ -39,6 +39,17 @@ export const HALL = '散台'
 
 export const isRoom = ({ type }: Pick<CartTable, 'type'>): boolean => type === ROOM
 
+/** In yuan, for dishes that cost this much after all reductions. No combo is charged with one. */
+export function roomFee(
+  table: CartTable | null | undefined,
+  hasCombo: boolean,
+  dishes: number,
+): number {
+  if (!table || hasCombo || !isRoom(table) || table.service_fee_enabled !== 1) return 0
+  const fee = Number(table.service_fee ?? 0)
+  return table.service_fee_type === 'percentage' ? (Math.max(0, dishes) * fee) / 100 : fee
+}
+
 /** As a list of choices names it. */
 export const describeTable = ({ number, type, capacity }: CartTable): string =>
   `${number} - ${type || HALL} (${capacity}人)`

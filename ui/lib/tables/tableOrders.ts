@@ -2,7 +2,7 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { sumFees } from '@/ui/lib/orders/fees'
-import { isLive, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { isLive, isOnlineOrder, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
 import {
   buildOrderAmountUpdate,
   computeItemsOriginalFen,
@@ -10,7 +10,9 @@ import {
   computeOrderFees,
   computeOrderFeesFen,
   lineSubtotalFen,
+  orderDiscountFen,
   type AmountOrder,
+  type OrderSums,
 } from '@/ui/lib/orders/orderAmounts'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { readRow, readRows } from '@/ui/lib/read'
@@ -22,6 +24,7 @@ import {
   updateRows,
   type SqlRow,
 } from '@/ui/lib/sql'
+import { roomFee, type CartTable } from './table'
 import { releaseTableOfOrder } from './tableStatus'
 
 type TableOrder = OpenOrder & { member_name: string | null }
@@ -47,9 +50,23 @@ export const storedMarketingFen = async (query: QueryRows, order: AmountOrder): 
 export const scaleMarketingFen = (reduction: number, oldGross: number, newGross: number): number =>
   oldGross > 0 ? Math.max(0, Math.round((reduction * newGross) / oldGross)) : 0
 
+/** What an order owes for its room. One that was paid or came from outside keeps the fee it has. */
+export async function computeRoomFeeFen(
+  query: QueryRows,
+  order: AmountOrder,
+  hasCombo: boolean,
+  dishesFen: number,
+): Promise<number> {
+  if (order.status === 'completed' || isOnlineOrder(order)) return toFen(order.service_fee)
+  const table = await readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [
+    order.table_id ?? null,
+  ])
+  return toFen(roomFee(table, hasCombo, toYuan(dishesFen)))
+}
+
 interface Repricing {
-  /** The gross amount as the statements before will leave it. */
-  grossFen: number
+  /** Over the lines as the statements before will leave them. */
+  sums: OrderSums
   marketingFen: number
   now: string
   errorMessage: string
@@ -62,17 +79,21 @@ interface Repricing {
 export async function repriceOrder(
   query: QueryRows,
   order: AmountOrder,
-  { grossFen, ...update }: Repricing,
+  { sums, ...update }: Repricing,
 ): Promise<GuardedStatement[]> {
-  const fees = await computeOrderFees(query, order, toYuan(grossFen))
+  const { originalFen, eligibleFen, hasCombo } = sums
+  const discountRate = order.discount_rate || 1
+  const wipeZeroFen = toFen(order.wipe_zero_amount)
+  const reductions = orderDiscountFen(eligibleFen, discountRate) + wipeZeroFen + update.marketingFen
+  const fees = await computeOrderFees(query, order, toYuan(originalFen))
   return [
     buildOrderAmountUpdate({
       ...update,
       orderNo: order.order_no,
       originalFromDb: true,
-      discountRate: order.discount_rate || 1,
-      wipeZeroFen: toFen(order.wipe_zero_amount),
-      serviceFeeFen: toFen(order.service_fee),
+      discountRate,
+      wipeZeroFen,
+      serviceFeeFen: await computeRoomFeeFen(query, order, hasCombo, originalFen - reductions),
       feesFen: toFen(sumFees(fees)),
     }),
     ...writeOrderFees(order.order_no, [], fees),
@@ -96,23 +117,21 @@ export const closeEmptiedOrder = (
   releaseTableOfOrder(orderNo),
 ]
 
-/** The line as it would be with this quantity. */
-export const withQuantity = (line: StoredLine, quantity: number): StoredLine =>
-  quantity === line.quantity
-    ? line
-    : { ...line, quantity, subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })) }
-
 /** A quantity that leaves a line; `line` is the row as it was shown. */
 export interface LinePart {
   line: StoredLine
   quantity: number
 }
 
-export const valueFen = (parts: LinePart[]): number =>
-  computeItemsOriginalFen(parts.map(({ line, quantity }) => withQuantity(line, quantity)))
+export const asLine = ({ line, quantity }: LinePart): StoredLine =>
+  quantity === line.quantity
+    ? line
+    : { ...line, quantity, subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })) }
+
+export const valueFen = (parts: LinePart[]): number => computeItemsOriginalFen(parts.map(asLine))
 
 const restOf = ({ line, quantity }: LinePart): StoredLine =>
-  withQuantity(line, roundQuantity(line.quantity - quantity))
+  asLine({ line, quantity: roundQuantity(line.quantity - quantity) })
 
 /** The live lines of an order once the parts have left. */
 export const linesLeft = (lines: StoredLine[], parts: LinePart[]): StoredLine[] =>
@@ -143,16 +162,16 @@ const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_select
   combo_name combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
 
 /** Writes the part as a line of its own, which differs from the stored one by `row`. */
-export const copyPart = ({ line, quantity }: LinePart, row: SqlRow): GuardedStatement =>
+export const copyPart = (part: LinePart, row: SqlRow): GuardedStatement =>
   insertInto(
     'order_items',
     {
       ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
-      quantity,
-      subtotal: withQuantity(line, quantity).subtotal,
+      quantity: part.quantity,
+      subtotal: asLine(part).subtotal,
       ...row,
     },
-    { sql: 'FROM order_items WHERE id = ?', params: [line.id] },
+    { sql: 'FROM order_items WHERE id = ?', params: [part.line.id] },
   )
 
 export const serveLineStatement = (id: Id): GuardedStatement => ({

@@ -5,8 +5,10 @@ import { loseAnswer } from '@/testing/pageBridge'
 import { salesOf } from '@/testing/sales'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
+import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import type { SqlRow } from '@/ui/lib/sql'
+import { submitOrderDishRefund } from '@/ui/pages/orders/refundActions'
 import {
   markServed,
   submitAddDishes,
@@ -262,6 +264,70 @@ describe('splitting', () => {
     expect(room.told.at(-1)).toBe('拆台失败：源订单 A 状态已变化（可能已结账），拆台失败')
     expect(order('A').status).toBe('confirmed')
   })
+})
+
+describe('the fee of a private room', () => {
+  beforeEach(() => {
+    room.db.exec(`UPDATE tables SET type = '包间', service_fee_enabled = 1, service_fee = 10,
+                  service_fee_type = 'percentage' WHERE id IN (1, 2)`)
+  })
+  const combo = { combo_id: 7, combo_allow_marketing: 0 }
+  const delivered = { remark: '[在线-堂食] 王先生', service_fee: 6, final_amount: 106 }
+  const reduced = {
+    discount_rate: 0.8,
+    discount_amount: 20,
+    wipe_zero_amount: 5,
+    service_fee: 7.5,
+    final_amount: 82.5,
+  }
+
+  test.each<[string, Line[], SqlRow, () => unknown, [fee: number, due: number]]>([
+    [
+      'follows a returned dish',
+      [
+        [100, 1],
+        [900, 1],
+      ],
+      {},
+      () => giveBack(2, 1),
+      [10, 110],
+    ],
+    [
+      'follows one that the orders page returned',
+      [
+        [100, 1],
+        [900, 1],
+      ],
+      {},
+      refundDish,
+      [10, 110],
+    ],
+    ['is taken of guests who reserved', [], {}, () => addFish('A'), [5, 55]],
+    ['counts what reductions leave', [[100, 1]], reduced, () => addFish('A'), [11.5, 126.5]],
+    ['ends with a combo', [[100, 1]], {}, () => merge(1, 2), [0, 150]],
+    ['of an order from outside stays', [[100, 1]], delivered, () => addFish('A'), [6, 156]],
+    ['stays in a transfer', [[100, 1]], {}, () => transfer(1, 3), [10, 110]],
+    ['goes by the new table after it', [[100, 1]], {}, leaveRoom, [0, 150]],
+  ])('%s', async (_, lines, row, change, amounts) => {
+    const gross = lines.reduce((sum, [price]) => sum + price, 0)
+    const fee = gross / 10
+    seat('A', 1, lines, lines.length ? { service_fee: fee, final_amount: gross + fee, ...row } : {})
+    seat('B', 2, [[50, 1, combo]])
+    await change()
+    const { service_fee, final_amount } = order('A')
+    expect([service_fee, final_amount]).toEqual(amounts)
+  })
+
+  async function refundDish() {
+    const lines = room.rows<StoredLine>(`SELECT * FROM order_items WHERE order_no = 'A'`)
+    const dishRefund = { order: order('A') as unknown as StoredOrder, lines, parts: [part(2, 1)] }
+    await submitOrderDishRefund(dishRefund, () => {})
+  }
+
+  async function leaveRoom() {
+    await transfer(1, 3)
+    await addFish('A')
+  }
 })
 
 describe('when the answer is lost', () => {
