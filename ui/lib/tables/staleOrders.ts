@@ -11,24 +11,31 @@ export interface StaleOrder {
   reservation_id: Id | null
   status: 'pending' | 'confirmed'
   order_time: string
+  updated_at: string | null
   /** It has a payment record of any kind, and is left for a person to sort out. */
   is_paid: number
   /** A reservation's arrival opened it, and nothing was ordered. */
   is_empty_arrival: number
+  /** It was placed or changed in the last hours: its guests may still sit there. */
+  is_recent: number
 }
+
+const SPARED_HOURS = 6
 
 const isEmptyArrivalSql = `reservation_id IS NOT NULL AND status = 'pending'
   AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = orders.order_no)`
 
-/** Open orders of the days before `today`. */
-export const readStaleOrders = (query: QueryRows, today: string) =>
+/** Open orders of the days before `now`. */
+export const readStaleOrders = (query: QueryRows, now: string) =>
   readRows<StaleOrder>(
     query,
-    `SELECT id, order_no, table_id, reservation_id, status, order_time,
+    `SELECT id, order_no, table_id, reservation_id, status, order_time, updated_at,
             EXISTS (SELECT 1 FROM payment_transactions WHERE order_no = orders.order_no) AS is_paid,
-            ${isEmptyArrivalSql} AS is_empty_arrival
-     FROM orders WHERE ${isOpenSql} AND date(order_time) < ?`,
-    [today],
+            ${isEmptyArrivalSql} AS is_empty_arrival,
+            MAX(order_time, COALESCE(updated_at, '')) > datetime(?, '-${SPARED_HOURS} hours')
+              AS is_recent
+     FROM orders WHERE ${isOpenSql} AND date(order_time) < date(?)`,
+    [now, now],
   )
 
 export const clearStaleOrder = (order: StaleOrder, now: string): GuardedStatement[] => [
@@ -37,8 +44,8 @@ export const clearStaleOrder = (order: StaleOrder, now: string): GuardedStatemen
       ? { sql: `DELETE FROM orders WHERE id = ? AND ${isEmptyArrivalSql}`, params: [order.id] }
       : {
           sql: `UPDATE orders SET status = 'cancelled', updated_at = ?
-                WHERE id = ? AND status = ? AND order_time = ?`,
-          params: [now, order.id, order.status, order.order_time],
+                WHERE id = ? AND status = ? AND updated_at IS ?`,
+          params: [now, order.id, order.status, order.updated_at],
         }),
     minChanges: 1,
     errorMessage: '订单状态已变化，放弃清理',

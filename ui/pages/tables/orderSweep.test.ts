@@ -6,7 +6,7 @@ import { runDailyOrderSweep } from './orderSweep'
 
 let room: DiningRoom
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-02T00:00:05') })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-02T06:00:00') })
   room = openDiningRoom()
   room.db.exec('UPDATE tables SET status = 1')
 })
@@ -31,6 +31,7 @@ test('clears what earlier days left unpaid, and frees the tables that nobody els
 
   expect(await sweep()).toEqual({
     skippedPaid: 1,
+    spared: 0,
     reservationDeleted: 1,
     pendingCancelled: 3,
     confirmedCancelled: 1,
@@ -62,4 +63,28 @@ test('leaves an order that got a dish meanwhile, and does not try again before t
   expect(await sweep()).toBeNull()
   vi.setSystemTime(new Date('2026-03-03T09:00:00'))
   expect(await sweep()).toMatchObject({ pendingCancelled: 1 })
+})
+
+test('spares guests who ordered or were served in the last six hours, and comes back for them', async () => {
+  leave('seated', 'confirmed', { table_id: 1 })
+  leave('arrived', 'pending', { table_id: 2, reservation_id: 5 })
+  leave('forgotten', 'pending', { order_time: '2026-03-01 12:00:00' })
+  const grown = { order_time: '2026-03-01 18:00:00', updated_at: '2026-03-02 00:03:00' }
+  leave('grown', 'confirmed', { table_id: 3, ...grown })
+  vi.setSystemTime(new Date('2026-03-02T00:05:00'))
+  await sweep()
+  const open = { seated: 'confirmed', arrived: 'pending', grown: 'confirmed' }
+  expect(states()).toEqual({ ...open, forgotten: 'cancelled' })
+  vi.setSystemTime(new Date('2026-03-02T06:01:00'))
+  await sweep()
+  expect(states()).toEqual({
+    ...open,
+    seated: 'cancelled',
+    arrived: undefined,
+    forgotten: 'cancelled',
+  })
+  vi.setSystemTime(new Date('2026-03-02T06:04:00'))
+  await sweep()
+  expect(states()).toMatchObject({ grown: 'cancelled' })
+  expect(await sweep()).toBeNull()
 })

@@ -12,6 +12,7 @@ const lastSweepKey = 'order_cleanup_last_sweep_date'
 
 async function sweepOrder(order: StaleOrder, operator: string) {
   if (order.is_paid) return 'skippedPaid'
+  if (order.is_recent) return 'spared'
   const orderNo = order.order_no
   const reply = await dbTransaction(clearStaleOrder(order, localNow()))
   if (!reply.success) {
@@ -49,6 +50,7 @@ export const hasCleared = (result: SweepResult | null): boolean =>
 async function sweepStaleOrders(operator: string): Promise<SweepResult> {
   const result = {
     skippedPaid: 0,
+    spared: 0,
     reservationDeleted: 0,
     pendingCancelled: 0,
     confirmedCancelled: 0,
@@ -56,7 +58,7 @@ async function sweepStaleOrders(operator: string): Promise<SweepResult> {
   }
   try {
     const sparesPlaced = (await readSetting(dbQuery, 'cleanup_confirmed_orders')) === 'false'
-    for (const order of await readStaleOrders(dbQuery, getTodayLocalDate())) {
+    for (const order of await readStaleOrders(dbQuery, localNow())) {
       if (sparesPlaced && order.status === 'confirmed' && !order.is_paid) continue
       result[await sweepOrder(order, operator)]++
     }
@@ -67,12 +69,16 @@ async function sweepStaleOrders(operator: string): Promise<SweepResult> {
   return result
 }
 
-/** Clears the unpaid orders of earlier days, once a day; null when that was done, or failed. */
+/**
+ * Clears the unpaid orders of earlier days, once a day; null when that was done, or failed. It is
+ * not done while guests of last night may still be there.
+ */
 export async function runDailyOrderSweep(operator: string | null): Promise<SweepResult | null> {
   try {
     const today = getTodayLocalDate()
     if ((await readSetting(dbQuery, lastSweepKey)) === today) return null
     const result = await sweepStaleOrders(operator ?? '系统')
+    if (result.spared) return result
     await dbRun('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [lastSweepKey, today])
     return result
   } catch (error) {
