@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
-import { isBirthdayMonth, type CartMember, type FoundMember } from '@/ui/lib/members/members'
+import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
 import {
@@ -82,14 +82,8 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
   const [lines, table, member, frozenFees] = await Promise.all([
     readOrderLines(query, order.order_no),
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
-    readRow<FoundMember>(
-      query,
-      `SELECT m.*, l.name AS level_name, l.discount FROM members m
-       LEFT JOIN member_levels l ON l.id = m.level_id WHERE m.id = ?`,
-      [order.member_id],
-    ),
+    readCartMember(query, order.member_id),
     readFrozenFees(query, order.order_no),
   ])
-  const guest = member ? { ...member, isBirthdayMonth: isBirthdayMonth(member) } : null
-  return { ...toResumedOrder(order, lines, table ?? null, guest), frozenFees }
+  return { ...toResumedOrder(order, lines, table ?? null, member), frozenFees }
 }

@@ -1,4 +1,6 @@
 import type { Id } from '@/common/id'
+import type { QueryRows } from '@/common/sql'
+import { readRow } from '@/ui/lib/read'
 
 /** A row of `members` with the name and the discount of its level. */
 export interface CartMember {
@@ -26,4 +28,14 @@ export function isBirthdayMonth(
 ): boolean {
   const month = /^\d{4}-(\d{1,2})/.exec(birthday ?? '')?.[1]
   return month !== undefined && Number(month) === today.getMonth() + 1
+}
+
+export async function readCartMember(query: QueryRows, id: Id | null): Promise<CartMember | null> {
+  const member = await readRow<FoundMember>(
+    query,
+    `SELECT m.*, l.name AS level_name, l.discount FROM members m
+     LEFT JOIN member_levels l ON l.id = m.level_id WHERE m.id = ?`,
+    [id],
+  )
+  return member ? { ...member, isBirthdayMonth: isBirthdayMonth(member) } : null
 }

@@ -211,9 +211,10 @@ export const findArrivalOrder = (query: QueryRows, id: Id) =>
     [id],
   )
 
-/** Opens an empty held order, through which the checkout will find the deposit. */
+/** Opens an empty held order at the member's rate, through which the checkout will find the deposit. */
 export const arrivalStatements = (
   reservation: Reservation,
+  discountRate: number,
   orderNo: string,
   now: string,
 ): GuardedStatement[] => [
@@ -225,6 +226,7 @@ export const arrivalStatements = (
     member_id: reservation.member_id,
     guest_count: reservation.people_count || 1,
     reservation_id: reservation.id,
+    discount_rate: discountRate,
     original_amount: 0,
     final_amount: 0,
     status: 'pending',

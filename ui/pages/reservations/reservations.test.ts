@@ -149,6 +149,14 @@ test('the evening guests arrive at a table that lunch has left free', async () =
   expect(room.told.at(-1)).toBe('点击收银台进行点餐')
 })
 
+test('a member who booked pays at the rate of the level', async () => {
+  await book()
+  room.db.exec(`INSERT INTO member_levels (id, name, discount) VALUES (9, '黑卡', 0.85);
+                UPDATE members SET level_id = 9`)
+  await arrive()
+  expect(room.rows('SELECT discount_rate FROM orders')).toEqual([{ discount_rate: 0.85 }])
+})
+
 test('a deposit can be refunded after the arrival only when its order is gone', async () => {
   await book()
   await collectDeposit(stored(), 'cash')

@@ -10,7 +10,10 @@ import { addLog } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables, changeTables } from '@/ui/core/tableChanges'
+import { memberRate } from '@/ui/lib/cart/cartOperations'
 import { formatDate } from '@/ui/lib/format'
+import { readCartMember } from '@/ui/lib/members/members'
+import { toStoredRate } from '@/ui/lib/orders/orderRows'
 import {
   arrivalStatements,
   expireReservation,
@@ -44,8 +47,9 @@ async function checkInReservation(reservation: Reservation, table: Table): Promi
     announceTables()
     return succeed('已到店开台')
   }
+  const rate = memberRate(await readCartMember(dbQuery, reservation.member_id))
   return changeTables({
-    write: arrivalStatements(reservation, generateOrderNo(), localNow()),
+    write: arrivalStatements(reservation, toStoredRate(rate), generateOrderNo(), localNow()),
     failure: '到店开台失败：',
     success: '已到店开台并创建挂单，可从收银台取单继续操作',
     log: {
