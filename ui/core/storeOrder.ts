@@ -2,9 +2,13 @@ import type { GuardedStatement } from '@/common/sql'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { dbQuery, dbTransaction } from './database'
+import { callOffDishes, readKnownDishes, type KnownDishes } from './printing/kitchenTickets'
 
-/** Orders whose write failed without being refused: it may be only the answer that was lost. */
-const inDoubt = new Set<string>()
+/**
+ * Orders whose write failed without being refused, with their dishes before it: it may be only the
+ * answer that was lost.
+ */
+const inDoubt = new Map<string, KnownDishes>()
 
 /**
  * Runs the statements that store an order, and throws their failure. When they are refused because
@@ -14,15 +18,19 @@ export async function storeOrderOnce(
   order: WrittenOrder,
   statements: GuardedStatement[],
 ): Promise<'stored' | 'found'> {
+  const { orderNo, lines } = order
+  const known = inDoubt.get(orderNo) ?? (await readKnownDishes(orderNo))
   const reply = await dbTransaction(statements)
+  const isTaken = !reply.success && reply.error === orderNoTaken
   if (!reply.success) {
     const isGuard = statements.some(({ errorMessage }) => errorMessage === reply.error)
-    const isTaken = reply.error === orderNoTaken
-    if (!isGuard && !isTaken) inDoubt.add(order.orderNo)
+    if (!isGuard && !isTaken) inDoubt.set(orderNo, known)
     // Without a doubt of our own, an open order that refuses us was handled by somebody else.
-    const mayStand = isTaken || (isGuard && inDoubt.has(order.orderNo))
+    const mayStand = isTaken || (isGuard && inDoubt.has(orderNo))
     if (!mayStand || !(await isStoredAs(dbQuery, order))) throw new Error(reply.error)
   }
-  inDoubt.delete(order.orderNo)
+  inDoubt.delete(orderNo)
+  // A new order that was already there has lost nothing.
+  if (!isTaken) void callOffDishes(orderNo, known, lines)
   return reply.success ? 'stored' : 'found'
 }

@@ -15,7 +15,10 @@ vi.mock('element-plus', () => {
   }
 })
 const print = vi.hoisted(() => vi.fn(async () => {}))
-vi.mock('@/ui/core/printing/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
+vi.mock('@/ui/core/printing/kitchenTickets', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  autoPrintKitchenOrder: print,
+}))
 vi.mock('@/ui/core/printing/receipts', () => ({ promptPrintReceipt: print }))
 
 let db: Connection

@@ -1,9 +1,13 @@
 import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
-import type { Id } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
+import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
+import { getCurrentOperatorName } from '@/ui/core/staff/user'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { isLive, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import {
   generateKitchenHtml,
@@ -68,6 +72,16 @@ export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeR
   }
 }
 
+export const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
+
+/** `dishes` are names with their quantities. */
+export const printReturnNotice = (orderNo: string, dishes: string[], reason: string) =>
+  printKitchenNotice({
+    title: '退菜通知',
+    orderNo,
+    lines: [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()],
+  })
+
 type KitchenResult =
   { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
 
@@ -83,24 +97,56 @@ async function missed(orderNo: string, reason: string): Promise<KitchenResult> {
   return { printed: false, reason }
 }
 
-const tickets = new Map<string, Promise<KitchenResult>>()
+interface TicketQueue {
+  last: Promise<KitchenResult>
+  /** What its tickets have brought to the kitchen. */
+  sent: PrintedLine[]
+}
+const tickets = new Map<string, TicketQueue>()
 
 /** The order's last ticket, for as long as it is printing or waits for its turn. */
-export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)
+export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
 
 /**
  * Sends the lines that the kitchen has not received yet. They stay marked open until a copy is out,
  * so the tickets of one order take turns.
  */
 export function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
-  const ticket: Promise<KitchenResult> = Promise.resolve(tickets.get(orderNo))
-    .then(() => printTicket(orderNo))
-    .finally(() => tickets.get(orderNo) === ticket && tickets.delete(orderNo))
-  tickets.set(orderNo, ticket)
+  const sent = tickets.get(orderNo)?.sent ?? []
+  const ticket: Promise<KitchenResult> = Promise.resolve(ticketUnderWay(orderNo))
+    .then(() => printTicket(orderNo, sent))
+    .finally(() => ticketUnderWay(orderNo) === ticket && tickets.delete(orderNo))
+  tickets.set(orderNo, { last: ticket, sent })
   return ticket
 }
 
-async function printTicket(orderNo: string): Promise<KitchenResult> {
+/** An order's dishes before it is stored anew. */
+export interface KnownDishes {
+  lines: StoredLine[]
+  /** Grows while a ticket prints that was under way then. */
+  sent: PrintedLine[]
+}
+
+export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => ({
+  sent: tickets.get(orderNo)?.sent ?? [],
+  lines: (await readOrderLines(dbQuery, orderNo)).filter(isLive),
+})
+
+/** Tells the kitchen which of the dishes that it has are gone from the order. */
+export async function callOffDishes(orderNo: string, known: KnownDishes, left: CartLine[]) {
+  await ticketUnderWay(orderNo)
+  const dishes = known.lines.flatMap((line) => {
+    const received = line.kitchen_printed ? line : known.sent.find(({ id }) => sameId(id, line.id))
+    const kept = left.find(({ order_item_id }) => sameId(order_item_id, line.id))
+    // A corrected weight is no returned portion.
+    if (!received || (kept && line.is_weight)) return []
+    const gone = roundQuantity(received.quantity - (kept?.quantity ?? 0))
+    return gone > 0 ? `${line.dish_name} x${gone}` : []
+  })
+  if (dishes.length) await printReturnNotice(orderNo, dishes, `收银台修改了订单 ${orderNo}`)
+}
+
+async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
   try {
     const printer = await getKitchenPrinter()
     if (!printer) {
@@ -152,6 +198,7 @@ async function printTicket(orderNo: string): Promise<KitchenResult> {
       return missed(orderNo, '厨房打印机全部失败（断电/缺纸/离线）')
     }
     if (unprinted.length > 0) {
+      sent.push(...unprinted)
       await markKitchenPrinted(
         orderNo,
         unprinted.map(({ id }) => id),

@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
-import type { GuardedStatement } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
-import { openPageBridge } from '@/testing/pageBridge'
+import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
 import { useUserStore } from '@/ui/core/staff/user'
@@ -24,11 +23,12 @@ let db: Connection
 let page: EffectScope
 let cashier: ReturnType<typeof useCart>
 let orders: ReturnType<typeof useOpenOrders>
-/** The dishes of each ticket and the title of each notice, as they were sent. */
+/** The dishes of each ticket and each notice with its title, as they were sent. */
 let kitchen: string[]
 let letPrint: () => void
 
-const order = (name: string) => cashier.addTempDish({ name, price: 10, quantity: 1, remark: '' })
+const order = (name: string, quantity = 1) =>
+  cashier.addTempDish({ name, price: 10, quantity, remark: '' })
 const stored = () =>
   db.prepare('SELECT id, order_no FROM orders').all<{ id: number; order_no: string }>()
 const takeBack = async () =>
@@ -47,7 +47,12 @@ beforeEach(() => {
     print: {
       addHistory: async () => ({ success: false }),
       async dispatch({ notice, orderData }: PrintJob) {
-        kitchen.push(notice?.title ?? orderData!.items!.map((item) => item.dish_name).join())
+        const dishes = notice?.lines!.filter((text) => text.startsWith('菜品'))
+        kitchen.push(
+          dishes
+            ? [notice!.title, ...dishes].join(' ')
+            : orderData!.items!.map((item) => item.dish_name).join(),
+        )
         await printed
         return { success: true }
       },
@@ -62,8 +67,8 @@ afterEach(() => {
   page.stop()
 })
 
-async function placeAndTakeBack() {
-  order('鱼')
+async function placeAndTakeBack(fish = 1) {
+  order('鱼', fish)
   await orders.placeOrder()
   await vi.waitUntil(() => kitchen.length)
   await takeBack()
@@ -92,6 +97,30 @@ test.each(['is out', 'still prints'])(
     await orders.clearCart()
     letPrint()
     await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知']))
+  },
+)
+
+test.each(['is out', 'still prints'])(
+  'what is taken off an order whose ticket %s is called off once, though the answer was lost',
+  async (ticket) => {
+    const orderNo = await placeAndTakeBack(3)
+    if (ticket === 'is out') await Promise.all([letPrint(), ticketUnderWay(orderNo)])
+    cashier.setLineQuantity(0, 1)
+    order('汤')
+    loseAnswer()
+    await orders.holdOrder()
+    await orders.holdOrder()
+    letPrint()
+    await takeBack()
+    await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '退菜通知 菜品：鱼 x2']))
+
+    cashier.setLineQuantity(1, 2)
+    await cashier.removeCartLine(0)
+    await cashier.removeCartLine(0)
+    order('茶')
+    await orders.placeOrder()
+    await vi.waitFor(() => expect(kitchen).toHaveLength(4))
+    expect(kitchen.slice(2).sort()).toEqual(['茶', '退菜通知 菜品：鱼 x1'])
   },
 )
 
@@ -124,16 +153,12 @@ test('an order that was cleared leaves its amount and who did it, and one that s
 })
 
 test('an order whose answer was lost is placed by the next press, once', async () => {
-  const { transaction } = window.mensaro.db
-  vi.spyOn(window.mensaro.db, 'transaction').mockImplementationOnce(async (list) => {
-    await transaction(list as GuardedStatement[])
-    throw new Error('与主程序的连接已中断')
-  })
+  loseAnswer()
   order('鱼')
   for (let press = 0; press < 3; press++) await orders.placeOrder()
   expect(stored()).toHaveLength(1)
   expect(told).toEqual([
-    '下单失败：与主程序的连接已中断',
+    '下单失败：连接已断开',
     `下单成功！订单号：${stored()[0].order_no}`,
     '点菜单为空',
   ])

@@ -7,7 +7,12 @@ import { act, fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { autoPrintKitchenOrder, printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
+import {
+  autoPrintKitchenOrder,
+  byOperator,
+  printKitchenNotice,
+  printReturnNotice,
+} from '@/ui/core/printing/kitchenTickets'
 import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
@@ -72,8 +77,6 @@ async function changeOrders(
   }
 }
 
-const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
-
 /** The most of a dish that one line may ask for; undefined where no stock is kept. */
 export const stockOf = (dishes: Dish[], id: Id): number | undefined => {
   const dish = dishes.find((each) => sameId(each.id, id))
@@ -116,11 +119,10 @@ export async function submitDishRefund(wanted: Omit<DishReturn, 'operator'>) {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
     const dishReturn = { ...wanted, operator: getCurrentOperatorName() }
-    const lines = [`菜品：${dish}`, `原因：${reason}`, byOperator()]
     return {
       statements: await buildReturnStatements(dbQuery, order, dishReturn, now),
       log: `订单 ${orderNo} 退菜：${dish}，原因：${reason}`,
-      tellKitchen: () => printKitchenNotice({ title: '退菜通知', orderNo, lines }),
+      tellKitchen: () => printReturnNotice(orderNo, [dish], reason),
     }
   })
 }
