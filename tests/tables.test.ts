@@ -125,7 +125,14 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await confirm('并台')
   expect(await openAmounts()).toEqual([['A02', 134.5, 153.95]])
 
+  // A second party shares the table.
+  await run(`INSERT INTO orders (order_no, table_id, status, final_amount, order_time)
+             SELECT 'B', table_id, 'pending', 58, order_time FROM orders WHERE id = 1`)
+  await run(`UPDATE orders SET id = 0 WHERE order_no = 'B'`)
   await tapTable('A02 使用中')
+  await says('本桌另有 1 个未结账订单，共 ¥58.00')
+  await says('茶水费 +¥6.00\n服务费 +¥13.45\n抹零 -¥0.00\n应收金额 ¥153.95')
+  await run(`DELETE FROM orders WHERE order_no = 'B'`)
   await press('结账')
   await says('+¥6.00\n服务费\n+¥13.45')
   await press('现金')

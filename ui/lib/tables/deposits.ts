@@ -1,7 +1,8 @@
 import type { Id } from '@/common/id'
-import type { GuardedStatement } from '@/common/sql'
+import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { insertPayment } from '@/ui/lib/payments'
-import { isOpenSql, type SqlRow } from '@/ui/lib/sql'
+import { readRows } from '@/ui/lib/read'
+import { isOpenSql, marksFor, type SqlRow } from '@/ui/lib/sql'
 
 /** The deposit's columns in a row of `table_reservations`. */
 export interface Deposit {
@@ -25,6 +26,16 @@ export const holdsDeposit = ({ deposit, deposit_paid }: Deposit): boolean =>
 /** The condition on `table_reservations` for those whose guests have arrived and not yet paid. */
 export const hasOpenOrderSql = `id IN (SELECT reservation_id FROM orders
   WHERE ${isOpenSql} AND reservation_id IS NOT NULL)`
+
+/** Those held for guests who sit at these tables; only the bill of their own order applies them. */
+export const readSeatedDeposits = (query: QueryRows, tableIds: Id[]) =>
+  readRows<Deposit & { table_number: string }>(
+    query,
+    `SELECT r.*, t.number AS table_number
+     FROM orders o JOIN table_reservations r ON r.id = o.reservation_id JOIN tables t ON t.id = o.table_id
+     WHERE o.${isOpenSql} AND t.id IN (${marksFor(tableIds)}) AND r.deposit > 0 AND r.deposit_paid = 1`,
+    tableIds,
+  )
 
 /** Books the deposit that is held, with the amount and the method that its row has at that moment. */
 const bookDeposit = (number: string, id: Id, operatorId: Id | null, row: SqlRow) =>

@@ -39,6 +39,9 @@ export async function readOpenOrders(query: QueryRows, tableId?: Id): Promise<Ta
   return tableId === undefined ? orders : orders.filter((each) => sameId(each.table_id, tableId))
 }
 
+export const sumDue = (orders: OpenOrder[]): number =>
+  orders.reduce((sum, { final_amount }) => sum + toFen(final_amount), 0)
+
 export const readOrder = (query: QueryRows, orderNo: string) =>
   readRow<OpenOrder>(query, 'SELECT * FROM orders WHERE order_no = ?', [orderNo])
 

@@ -183,6 +183,18 @@ describe('merging', () => {
     expect(room.statuses()).toEqual([0, 0, 1, 0])
   })
 
+  test('names the deposit that the joint bill will not take', async () => {
+    room.db
+      .exec(`INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+                  VALUES (7, 1, '1', '${earlier}', 50, 1), (8, 2, '2', '${earlier}', 30, 1)`)
+    seat('A', 1, [[60, 1]], { reservation_id: 7 })
+    seat('T', 2, [[40, 1]], { reservation_id: 8 })
+    await merge(2, 1)
+    expect(room.question.mock.lastCall![0]).toBe(
+      '确定要将 2 个桌台合并到桌台 A2 吗？\n桌台 A1 的押金 ¥50.00 不会抵扣合并后的账单，并台后请在「预订管理」中退还',
+    )
+  })
+
   test('a combo into an order with fees keeps their rows through the checkout', async () => {
     chargeFees()
     seat('T', 1, [[50, 1]], { final_amount: 57, discount_rate: 0 })

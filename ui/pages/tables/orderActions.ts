@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
-import { fenText } from '@/common/money'
+import { fenText, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
@@ -20,6 +20,7 @@ import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
+import { readSeatedDeposits } from '@/ui/lib/tables/deposits'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
 import { buildReturnStatements, type DishReturn } from '@/ui/lib/tables/returnDish'
 import { buildSplitStatements } from '@/ui/lib/tables/split'
@@ -149,8 +150,19 @@ export function submitTransferTable(source: CartTable, target: CartTable, reason
   })
 }
 
-export function submitMergeTables(target: CartTable, sources: CartTable[]) {
-  const question = `确定要将 ${sources.length + 1} 个桌台合并到桌台 ${target.number} 吗？`
+export async function submitMergeTables(target: CartTable, sources: CartTable[]) {
+  const sourceIds = sources.map(({ id }) => id)
+  const deposits = await readSeatedDeposits(dbQuery, sourceIds).catch((error) =>
+    fail('并台失败：', messageOf(error)),
+  )
+  if (!deposits) return false
+  const question = [
+    `确定要将 ${sources.length + 1} 个桌台合并到桌台 ${target.number} 吗？`,
+    ...deposits.map(
+      ({ table_number, deposit }) =>
+        `桌台 ${table_number} 的押金 ${yuanText(deposit)} 不会抵扣合并后的账单，并台后请在「预订管理」中退还`,
+    ),
+  ].join('\n')
   return changeOrders('并台', question, async (now) => {
     const open = await readOpenOrders(dbQuery)
     const ordersOf = ({ id }: CartTable) => open.filter((order) => sameId(order.table_id, id))
