@@ -39,6 +39,7 @@ export async function readOpenOrders(query: QueryRows, tableId?: Id): Promise<Ta
   return tableId === undefined ? orders : orders.filter((each) => sameId(each.table_id, tableId))
 }
 
+/** In fen. */
 export const sumDue = (orders: OpenOrder[]): number =>
   orders.reduce((sum, { final_amount }) => sum + toFen(final_amount), 0)
 
@@ -126,6 +127,7 @@ export interface LinePart {
   quantity: number
 }
 
+/** The part as a line of its own. */
 export const asLine = ({ line, quantity }: LinePart): StoredLine =>
   quantity === line.quantity
     ? line
