@@ -44,6 +44,11 @@ function noOrderRefundsMoreThanItTook({ money, rows }: Store) {
   expect(booked.length, 'the paid orders').toBe(money.orders.size)
 }
 
+function noMethodPaysBackMoreThanItTook({ money }: Store) {
+  const wrong = [...money.orders].filter(([, { left }]) => left < 0)
+  expect(wrong, 'orders whose deposit went back another way than it came').toEqual([])
+}
+
 function balancesAddUp({ money, db, rows }: Store) {
   for (const member of rows<StoredMoney & { id: Id }>('SELECT * FROM members')) {
     const { principal, gift } = money.accountOf(member.id)
@@ -69,23 +74,19 @@ function stockFollowsItsTrail({ openingStock, rows }: Store) {
   ).toEqual(openingStock)
 }
 
-function occupiedTablesHaveOrders({ rows, tablesLeftOccupied }: Store) {
+function occupiedTablesHaveOrders({ rows }: Store) {
   const deserted = rows(
     `SELECT id FROM tables t WHERE status = 1 AND NOT EXISTS (
        SELECT 1 FROM orders WHERE table_id = t.id AND status IN ('pending', 'confirmed'))`,
-  ).map(({ id }) => id)
-  // The excuse ends with the next guests.
-  for (const id of tablesLeftOccupied) if (!deserted.includes(id)) tablesLeftOccupied.delete(id)
-  expect(
-    deserted.filter((id) => !tablesLeftOccupied.has(id)),
-    'occupied tables without an open order',
-  ).toEqual([])
+  )
+  expect(deserted, 'occupied tables without an open order').toEqual([])
 }
 
 export async function expectBalancedBooks(store: Store) {
   await drawerExpectsItsCash(store)
   await turnoverIsTakingsLessRefunds(store)
   noOrderRefundsMoreThanItTook(store)
+  noMethodPaysBackMoreThanItTook(store)
   balancesAddUp(store)
   stockFollowsItsTrail(store)
   occupiedTablesHaveOrders(store)

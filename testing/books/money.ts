@@ -12,6 +12,8 @@ interface PaidOrder {
   deposit?: Payment
   took: number
   refunded: number
+  /** What `method` took and has not paid back. */
+  left: number
   giftSpent: number
 }
 
@@ -87,13 +89,15 @@ export class Money {
     }
     const took = payment.fen + (deposit?.fen ?? 0)
     const { method } = payment
-    this.orders.set(orderNo, { ...guest, method, deposit, took, refunded: 0, giftSpent })
+    const order = { ...guest, method, deposit, took, refunded: 0, left: payment.fen, giftSpent }
+    this.orders.set(orderNo, order)
   }
 
   /** Goes back the way the order was paid; to an account, the gift money first. */
   refundDishes(orderNo: string, fen: number) {
     const order = this.orders.get(orderNo)!
     order.refunded += fen
+    order.left -= fen
     this.payOut({ fen, method: order.method })
     if (order.method !== 'balance') return
     const gift = Math.min(order.giftSpent, fen)

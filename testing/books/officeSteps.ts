@@ -85,9 +85,7 @@ export const refundDishes: Step = async (store) => {
   return {
     confirm: () => submitOrderDishRefund(dishRefund, () => {}),
     settle() {
-      if (isPaid(order)) return store.money.refundDishes(order.order_no, shown.refund)
-      const [now] = store.rows<StoredOrder>(`SELECT * FROM orders WHERE id = ${order.id}`)
-      if (now.status === 'cancelled') store.tablesLeftOccupied.add(now.table_id)
+      if (isPaid(order)) store.money.refundDishes(order.order_no, shown.refund)
     },
   }
 }

@@ -61,8 +61,6 @@ export function openStore(seed: number) {
     openingStock: rows<{ name: string; stock: number }>(
       'SELECT name, stock FROM dishes ORDER BY id',
     ),
-    /** Returning an order's last dish on the orders page leaves its table to the map's next load. */
-    tablesLeftOccupied: new Set<unknown>(),
   }
 }
 

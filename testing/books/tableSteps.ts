@@ -77,12 +77,11 @@ export const payAtTable: Step = async (store) => {
 }
 
 /** With what the map clears away: the orders of earlier days, and guests who never came. */
-export const loadMap: Step = async ({ tablesLeftOccupied }) => ({
+export const loadMap: Step = async () => ({
   async confirm() {
     await runDailyOrderSweep(null)
     await reconcileTableStatuses(dbRun)
     await expireOverdueReservations()
-    tablesLeftOccupied.clear()
     return true
   },
 })

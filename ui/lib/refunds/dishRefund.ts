@@ -22,6 +22,7 @@ import {
   takeFromLine,
   type LinePart,
 } from '@/ui/lib/tables/tableOrders'
+import { releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import {
   lacksAccount,
   pointsEarnedBy,
@@ -31,6 +32,7 @@ import {
   takeBackGains,
   type Account,
 } from './member'
+import { readAppliedDeposit, refuseExcess } from './orderRefund'
 import { bookRefund, refundedBy, unchangedOrder, type Reversal } from './refundRows'
 import { buildStockRestoreOps, planRestock } from './stock'
 
@@ -154,10 +156,12 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
       ),
       '订单状态已变化，无法退菜',
     ),
-    ...(isEmptied ? [returnCoupons(reversal)] : []),
+    ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
   ]
   if (!isPaid(order)) return { statements, refundFen: refund, isUnpaid: false, goneDishes: [] }
 
+  const refusal = refuseExcess(order, refund, await readAppliedDeposit(query, order))
+  if (refusal) throw new Error(refusal)
   const account = await readAccount(query, order)
   const restock = await planRestock(query, parts)
   return {

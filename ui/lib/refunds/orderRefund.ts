@@ -1,5 +1,5 @@
 import { readRecord } from '@/common/json'
-import { toFen, toYuan } from '@/common/money'
+import { fenText, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { isLive, readOrderLines } from '@/ui/lib/orders/openOrder'
@@ -58,6 +58,21 @@ export const completes = (order: StoredOrder, payout: Payout): boolean =>
 export function planPayout(order: StoredOrder, fen: number, deposit?: AppliedDeposit): Payout {
   const depositFen = fen >= refundableFen(order) ? Math.min(toFen(deposit?.amount), fen) : 0
   return { paidFen: fen - depositFen, depositFen }
+}
+
+/** What the pay method took and has not given back; the deposit came another way. */
+export const paidLeftFen = (order: StoredOrder, deposit?: AppliedDeposit): number =>
+  Math.max(0, refundableFen(order) - toFen(deposit?.amount))
+
+/** Why the pay method can't give this much back, or null. */
+export function refuseExcess(
+  order: StoredOrder,
+  paidFen: number,
+  deposit?: AppliedDeposit,
+): string | null {
+  const most = paidLeftFen(order, deposit)
+  if (!deposit || paidFen <= most) return null
+  return `账单含押金 ${fenText(toFen(deposit.amount))}，部分退款最多 ${fenText(most)}；押金随「全额退款」退还`
 }
 
 /** Under a number that it has had before, the relay names what it paid then. */

@@ -106,7 +106,7 @@ describe('the refund of an order', () => {
   test.each([
     { applied: 50, refunds: [100], ofDeposit: 50 },
     { applied: 50, refunds: [30, 70], ofDeposit: 50 },
-    { applied: 50, refunds: [80, 20], ofDeposit: 20 },
+    { applied: 50, refunds: [50, 50], ofDeposit: 50 },
     { applied: 100, refunds: [100], ofDeposit: 100 },
   ])(
     'pays a deposit of $applied out once, in $refunds',
@@ -248,9 +248,9 @@ describe('the refund of dishes', () => {
     expect(store.rows('SELECT * FROM order_additional_fees')).toEqual([])
   })
 
-  test('moves no money, stock or fees of an open order, and cancels an empty one', async () => {
+  test('moves no money, stock or fees of an open order, and cancels an empty one with its table', async () => {
     store.sell({ ...withMember(116), additionalFees: fees, guestCount: 3, finalAmount: 116 })
-    store.db.exec(`UPDATE orders SET status = 'confirmed'`)
+    store.db.exec(`UPDATE orders SET status = 'confirmed'; UPDATE tables SET status = 1`)
     const untouched = () => ({
       ...store.readBooks(),
       orders: 0,
@@ -260,8 +260,10 @@ describe('the refund of dishes', () => {
     const before = untouched()
     await returnDishes({ 牛肉面: 3 })
     expect(await store.order()).toMatchObject({ final_amount: 50, updated_at: by.created_at })
+    expect(column('SELECT status FROM tables')).toEqual([1])
     await returnDishes({ 清蒸鱼: 1.25 })
     expect(await store.order()).toMatchObject({ status: 'cancelled', final_amount: 0 })
+    expect(column('SELECT status FROM tables')).toEqual([0])
     expect(untouched()).toEqual(before)
   })
 })

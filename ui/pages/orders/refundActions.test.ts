@@ -78,6 +78,27 @@ test('the relay is asked only for what it was paid, under the number that it kno
   expect(told.at(-1)).toMatch(/¥50\.00 将原路返回，押金 ¥30\.00 .*现金/)
 })
 
+test.each(['balance', 'wechat'])(
+  'what a deposit paid goes back in no part by %s',
+  async (paymentMethod) => {
+    store.sell({ ...online, ...withMember(), ...withDeposit(70), paymentMethod })
+    const before = store.readBooks()
+    const returnDishes = async (quantities: Record<string, number>) =>
+      submitOrderDishRefund(await store.choose(quantities), () => {})
+    expect(await submit(30.01)).toBe('refused')
+    expect(await returnDishes({ 牛肉面: 2 })).toBe(false)
+    expect(told).toEqual(Array(2).fill(expect.stringMatching(/押金 ¥70\.00.*¥30\.00.*全额退款/)))
+    expect(store.readBooks()).toEqual(before)
+    expect(payment.refund).not.toHaveBeenCalled()
+
+    expect(await returnDishes({ 牛肉面: 1 })).toBe(true)
+    expect(await submit(10)).toBe('booked')
+    expect(await submit(0.01)).toBe('refused')
+    expect(await submit(70)).toBe('booked')
+    expect(booked().at(-1)).toBe('DEPREF5 70 success')
+  },
+)
+
 test('the relay hears nothing of a deposit alone, an old order, or after a failed read', async () => {
   store.sell({ ...online, ...withDeposit(100) })
   const old = await store.order()

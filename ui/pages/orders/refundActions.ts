@@ -9,10 +9,11 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { canReverseCheckout } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
+import { announceTables } from '@/ui/core/tableChanges'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
 import { formatPayMethod } from '@/ui/lib/payMethods'
-import { planDishRefund, type DishRefund } from '@/ui/lib/refunds/dishRefund'
+import { isPaid, planDishRefund, type DishRefund } from '@/ui/lib/refunds/dishRefund'
 import { lacksAccount } from '@/ui/lib/refunds/member'
 import {
   buildRefundStatements,
@@ -22,6 +23,7 @@ import {
   prepareRefund,
   readAppliedDeposit,
   reasonSuffix,
+  refuseExcess,
   totalFen,
   type AppliedDeposit,
   type OrderRefund,
@@ -124,6 +126,11 @@ export async function submitOrderRefund(
   try {
     const prepared = await prepareRefund(dbQuery, order)
     let refund = { ...planPayout(order, fen, prepared.deposit), reason, status: 'success' }
+    const refusal = refuseExcess(order, refund.paidFen, prepared.deposit)
+    if (refusal) {
+      refuse(refusal)
+      return 'refused'
+    }
     if (isPaidOnline(order) && !paidByHand && refund.paidFen > 0) {
       const outcome = await refundThroughRelay(prepared, refund.paidFen, reason)
       if (typeof outcome === 'string') return outcome
@@ -159,6 +166,7 @@ export async function submitOrderDishRefund(
     const plan = await planDishRefund(dbQuery, dishRefund, by)
     const failure = await book(plan.statements, { order, by })
     reload()
+    if (!isPaid(order)) announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
     const amount = fenText(plan.refundFen)
