@@ -95,7 +95,10 @@ export function balanceRefundStatements(
 ): GuardedStatement[] {
   const { memberId, no } = booking
   const now = formatLocalDateTime(booking.at)
-  const covered = { sql: `id = ? AND ${principalSql()} >= ?`, params: [memberId, amount] }
+  const covered = {
+    sql: `id = ? AND ${principalSql()} >= ? AND ${moneySql('balance_gift')} = ?`,
+    params: [memberId, amount, shownGift],
+  }
   const notCovered = '本金余额不足或会员状态已变化（可能有并发操作），请刷新后重试'
   const left = { sql: principalSql('- ?'), params: [amount] }
   const voided = shownGift > 0 ? `；赠送金${yuanText(shownGift)}已作废` : ''

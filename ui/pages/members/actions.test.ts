@@ -75,6 +75,17 @@ test.each([
   expect(all('payment_transactions')).toHaveLength(1)
 })
 
+test('a refund voids no gift money that was not shown', async () => {
+  db.exec('UPDATE members SET balance = 105.1, balance_principal = 100, balance_gift = 5.1')
+  question.meanwhile = () =>
+    db.exec('UPDATE members SET balance = 325.1, balance_principal = 300, balance_gift = 25.1')
+  expect(await submitBalanceRefund({}, member(), refund)).toBe(false)
+  expect(told).toEqual([expect.stringContaining('请刷新后重试')])
+  question.meanwhile = () => {}
+  expect(await submitBalanceRefund({}, member(), refund)).toBe(true)
+  expect(member()).toMatchObject({ balance: 200, balance_gift: 0 })
+})
+
 test('an item can be exchanged twice, but not by a second try after a lost answer', async () => {
   db.exec(`UPDATE members SET points = 200; DELETE FROM points_exchange_items;
            INSERT INTO points_exchange_items (name, type, points_required) VALUES ('杯子', 'gift', 50)`)
