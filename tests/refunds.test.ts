@@ -231,7 +231,7 @@ test('a sale against the store’s own QR picture is booked back once a person v
     [null, '120.00', 0],
   ] as const) {
     await fillRefund(amount)
-    await confirmRefund('退款状态无法确认')
+    await confirmRefund('支付网关不可用')
     await till.press('我确认已在支付平台完成退款操作')
     await confirmRefund(`退款成功，¥${paidBack} 将原路返回`)
     await expectTakings(net)

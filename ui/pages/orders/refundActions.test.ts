@@ -64,6 +64,14 @@ test.each([
   expect(booked().join()).toBe(row)
 })
 
+test('a sale against the store’s own QR picture is sent to the platform, and nowhere else', async () => {
+  store.sell({ paymentMethod: 'wechat' })
+  payment.refund.mockResolvedValue(offline)
+  payment.queryRefund.mockResolvedValue(offline)
+  expect(await submit(30)).toBe('manual')
+  expect(told).toEqual(['warning 支付网关不可用，请在支付平台手动处理退款后再确认'])
+})
+
 test('the relay is asked only for what it was paid, under the number that it knows', async () => {
   store.sell({ ...online, ...withDeposit(30) })
   payment.refund.mockResolvedValueOnce(made('success', 20))

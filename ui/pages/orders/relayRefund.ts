@@ -37,15 +37,15 @@ async function lookUp({ refundNo, payment }: PreparedRefund, fen: number): Promi
     ElMessage.success('退款申请已由网关受理（网络恢复后确认），款项将原路返回')
     return accepted(found, fen)
   }
-  if (!found.success && found.code !== 'OFFLINE' && found.error.includes('退款单不存在')) {
-    return byHand('支付网关不可用')
-  }
+  const isUnknown =
+    !found.success && found.code !== 'OFFLINE' && found.error.includes('退款单不存在')
+  // A sale against the store's own QR picture never passed the relay.
+  if (isUnknown || !payment.outTradeNo) return byHand('支付网关不可用')
   fail(
     '退款状态无法确认：',
     '网关可能已受理退款。为避免重复退款，请待网络恢复后在"在线支付"页核实后再操作',
   )
-  // A sale against the store's own QR picture never passed the relay, and would wait for ever.
-  return payment.outTradeNo ? 'refused' : 'manual'
+  return 'refused'
 }
 
 /** Asks the relay to pay back, and tells what came of it. */
