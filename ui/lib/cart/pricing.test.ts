@@ -190,6 +190,18 @@ test.each<[string, Partial<CartLine>[], number]>([
   expect(result.secondHalfDiscountAmount).toBe(amount)
 })
 
+test.each<[string, Partial<CartLine>[], number, number]>([
+  ['the second fish is free of what is left', [{ quantity: 2 }], 0, 50],
+  ['each at half price', [{ quantity: 2 }], 0.6, 60],
+  ['a line discount keeps the time discount away', [{ quantity: 2, discount_rate: 8 }], 0, 80],
+])('a time discount and a second item: %s', (_, lines, discount_rate, due) => {
+  const rules = {
+    timeDiscounts: [timeDiscount({ discount_rate: 0.5 })],
+    secondHalfActivities: [secondHalf({ discount_rate })],
+  }
+  expect(price({ cartItems: lines.map(line) }, rules).finalAmount).toBe(due)
+})
+
 test('a member day takes a fixed amount once, and only with a member of its level', () => {
   const rules = {
     memberDayActivities: [

@@ -23,6 +23,7 @@ import {
   type SecondHalfActivity,
   type TimeDiscount,
 } from '@/ui/lib/marketing/promotions'
+import { areStackable, stackReductions } from '@/ui/lib/marketing/stacking'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
 import { roomFee } from '@/ui/lib/tables/table'
@@ -79,13 +80,12 @@ function addShare<Activity extends { id: Id; name: string }>(
 const total = (shares: Map<string, Share>): number =>
   [...shares.values()].reduce((sum, share) => sum + share.amount, 0)
 
-function shareTimeDiscounts(
-  lines: PricedLine[],
-  find: (dishId: Id, categoryId: Id | null) => TimeDiscount | null,
-) {
+type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
+
+function shareTimeDiscounts(lines: PricedLine[], timeDiscountOf: TimeDiscountOf) {
   const shares = new Map<string, Share<TimeDiscount>>()
   for (const line of lines) {
-    const activity = find(line.id, line.category_id)
+    const activity = timeDiscountOf(line)
     if (activity) {
       addShare(shares, activity, offCoefficient(line.price * line.quantity, activity.discount_rate))
     }
@@ -93,10 +93,14 @@ function shareTimeDiscounts(
   return shares
 }
 
-/** Units pair up within one dish, and the cheapest of them get the discount. */
+/**
+ * Units pair up within one dish, and the cheapest of them get the discount, which takes no more off
+ * a unit than its time discount leaves.
+ */
 function shareSecondHalves(
   lines: PricedLine[],
   find: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
+  timeDiscountOf: TimeDiscountOf,
 ) {
   const groups = new Map<string, { activity: SecondHalfActivity; lines: PricedLine[] }>()
   for (const line of lines) {
@@ -110,18 +114,23 @@ function shareSecondHalves(
   const shares = new Map<string, Share<SecondHalfActivity>>()
   for (const { activity, lines } of groups.values()) {
     const units = lines
-      .map((line) => ({ price: unitPrice(line), count: Math.floor(roundQuantity(line.quantity)) }))
+      .map((line) => {
+        const price = unitPrice(line)
+        const left = price * (timeDiscountOf(line)?.discount_rate ?? 1)
+        const off = Math.min(left, offCoefficient(price, activity.discount_rate))
+        return { price, off, count: Math.floor(roundQuantity(line.quantity)) }
+      })
       .sort((a, b) => a.price - b.price)
     const pairs = Math.floor(units.reduce((sum, { count }) => sum + count, 0) / 2)
     if (!pairs) continue
     let left = pairs
-    let price = 0
+    let amount = 0
     for (const unit of units) {
       const reduced = Math.min(left, unit.count)
-      price += unit.price * reduced
+      amount += unit.off * reduced
       left -= reduced
     }
-    addShare(shares, activity, offCoefficient(price, activity.discount_rate))
+    addShare(shares, activity, amount)
   }
   return shares
 }
@@ -156,7 +165,7 @@ export function computeCouponBlockReasons({
     const found: string[] = []
     if (
       matchedFullReduce &&
-      !(stacks && matchedFullReduce.stackable === 1) &&
+      !areStackable(matchedFullReduce, coupon) &&
       atLeast(fullReduceTotalAmount, value)
     ) {
       found.push('与满减活动互斥且优惠更低')
@@ -199,13 +208,19 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
     cart.discountRate === 10 ? 0 : offTenths(eligibleAmount, cart.discountRate)
 
   const fullPriceLines = openLines.filter((line) => !hasOwnDiscount(line))
-  const timeDiscounts = shareTimeDiscounts(
-    fullPriceLines,
-    timeDiscountFinder(rules.timeDiscounts, member, rules.memberLevels, today),
+  const findTimeDiscount = timeDiscountFinder(
+    rules.timeDiscounts,
+    member,
+    rules.memberLevels,
+    today,
   )
+  const timeDiscountOf = (line: PricedLine) =>
+    hasOwnDiscount(line) ? null : findTimeDiscount(line.id, line.category_id)
+  const timeDiscounts = shareTimeDiscounts(openLines, timeDiscountOf)
   const secondHalves = shareSecondHalves(
     openLines,
     secondHalfFinder(rules.secondHalfActivities, member),
+    timeDiscountOf,
   )
   const matchedMemberDayActivity = matchMemberDay(
     rules.memberDayActivities,
@@ -225,32 +240,16 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
   const matchedFullReduceList = lines.length
     ? chainFullReductions(rules.fullReduceActivities, eligible)
     : []
-  const matchedFullReduce = matchedFullReduceList[0] ?? null
-  const fullReduceTotalAmount = matchedFullReduceList.reduce(
-    (sum, activity) => sum + Number(activity.reduce_amount),
-    0,
-  )
 
   const couponAmount = coupon ? couponValue(coupon, eligibleAmount) : 0
-  const reductionStacks = matchedFullReduce?.stackable === 1
-  const couponStacks = coupon?.stackable === 1
-  const marketingDiscountAmount =
-    timeDiscountAmount +
-    secondHalfDiscountAmount +
-    memberDayDiscountAmount +
-    (matchedFullReduce && coupon && !(reductionStacks && couponStacks)
-      ? Math.max(fullReduceTotalAmount, couponAmount)
-      : fullReduceTotalAmount + couponAmount)
-
-  // The loser of reduction against coupon still decides whether the order discount stacks.
-  const exclusive =
-    orderDiscountAmount > 0 && marketingDiscountAmount > 0 && !reductionStacks && !couponStacks
-  const discountAmount = Math.min(
-    originalAmount,
-    exclusive
-      ? Math.max(orderDiscountAmount, marketingDiscountAmount)
-      : orderDiscountAmount + marketingDiscountAmount,
-  )
+  const stacked = stackReductions({
+    orderDiscount: orderDiscountAmount,
+    ofDishes: timeDiscountAmount + secondHalfDiscountAmount + memberDayDiscountAmount,
+    fullReductions: matchedFullReduceList,
+    coupon,
+    couponValue: couponAmount,
+  })
+  const discountAmount = Math.min(originalAmount, stacked.total)
 
   const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
   const serviceFeeAmount = roomFee(cart.currentTable, hasComboInCart, reduced)
@@ -283,10 +282,10 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
     memberDayDiscountAmount,
     matchedMemberDayActivity,
     matchedFullGift,
-    matchedFullReduce,
+    matchedFullReduce: matchedFullReduceList[0] ?? null,
     matchedFullReduceList,
-    fullReduceTotalAmount,
-    marketingDiscountAmount,
+    fullReduceTotalAmount: stacked.fullReduction,
+    marketingDiscountAmount: stacked.promotions,
     discountAmount,
     serviceFeeAmount,
     additionalFees,
@@ -303,11 +302,10 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
             amount: memberDayDiscountAmount,
           },
           fullReductions: matchedFullReduceList,
-          fullReduceTotal: fullReduceTotalAmount,
           coupon,
           couponValue: couponAmount,
           fullGift: matchedFullGift,
-          orderDiscountWon: exclusive && atLeast(orderDiscountAmount, marketingDiscountAmount),
+          stacked,
           discountAmount,
         })
       : [],

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
 import { atLeast, getFullGiftDescription } from './promotionMatches'
 import type { Attribution, FullGiftActivity, FullReduceActivity, MemberCoupon } from './promotions'
+import type { StackedReductions } from './stacking'
 
 interface Named {
   id: Id
@@ -18,12 +19,10 @@ interface AppliedPromotions {
   secondHalves: Share[]
   memberDay: Share | null
   fullReductions: FullReduceActivity[]
-  fullReduceTotal: number
   coupon: MemberCoupon | null
   couponValue: number
   fullGift: FullGiftActivity | null
-  /** The order discount took the place of all promotions. */
-  orderDiscountWon: boolean
+  stacked: StackedReductions
   discountAmount: number
 }
 
@@ -56,7 +55,7 @@ function fitTo(discount: number, shares: Attribution[]) {
 
 /** Says which promotion gave which part of the discount, as the sale stores it. */
 export function attributeDiscount(applied: AppliedPromotions): Attribution[] {
-  const { coupon, couponValue, fullReductions, fullReduceTotal, fullGift } = applied
+  const { coupon, couponValue, fullGift, stacked } = applied
   const couponEntry = (amount: number, detail?: string): Attribution => ({
     activity_type: 'coupon',
     activity_id: coupon?.coupon_id ?? null,
@@ -66,7 +65,7 @@ export function attributeDiscount(applied: AppliedPromotions): Attribution[] {
   })
 
   const shares: Attribution[] = []
-  if (applied.orderDiscountWon) {
+  if (stacked.promotionsLose) {
     if (coupon) shares.push(couponEntry(0, '与整单折扣互斥未生效（券已核销）'))
   } else {
     for (const { activity, amount } of applied.timeDiscounts) {
@@ -78,17 +77,12 @@ export function attributeDiscount(applied: AppliedPromotions): Attribution[] {
     if (applied.memberDay && applied.memberDay.amount > 0) {
       shares.push(entry('memberday', applied.memberDay.activity, applied.memberDay.amount))
     }
-    const reduced = fullReductions.length > 0
-    const together = reduced && fullReductions[0].stackable === 1 && coupon?.stackable === 1
-    const reductionWins = !coupon || together || atLeast(fullReduceTotal, couponValue)
-    if (reduced && reductionWins) {
-      for (const activity of fullReductions) {
-        shares.push(entry('fullreduce', activity, Number(activity.reduce_amount)))
-      }
+    for (const activity of stacked.fullReductionLoses ? [] : applied.fullReductions) {
+      shares.push(entry('fullreduce', activity, Number(activity.reduce_amount)))
     }
     if (coupon) {
       shares.push(
-        reduced && reductionWins && !together
+        stacked.couponLoses
           ? couponEntry(0, '与满减互斥未生效（券已核销）')
           : couponEntry(couponValue),
       )

@@ -1,6 +1,7 @@
 import type { CouponFace } from '@/ui/lib/members/coupons'
-import { atLeast, chainFullReductions, couponValue, offTenths } from './promotionMatches'
+import { chainFullReductions, couponValue, offTenths } from './promotionMatches'
 import type { FullReduceActivity } from './promotions'
+import { stackReductions } from './stacking'
 
 export interface SimulatedOrder {
   orderAmount: number | null
@@ -27,39 +28,41 @@ export function simulateDiscountStack(order: SimulatedOrder) {
   const rate = Number(order.memberLevel?.discount)
   const orderDiscount = rate > 0 && rate < 1 ? offTenths(eligible, rate * 10) : 0
   const { hits, skippedDishLimited } = reductionsOf(order.fullReduceActivities, eligible)
-  const fullReduceDiscount = hits.reduce((sum, hit) => sum + Number(hit.reduce_amount), 0)
   const couponDiscount = coupon ? couponValue(coupon, eligible) : 0
-  const couponStacks = coupon?.stackable === 1
+  const stacked = stackReductions({
+    orderDiscount,
+    fullReductions: hits,
+    coupon,
+    couponValue: couponDiscount,
+  })
+  const totalDiscount = Math.min(eligible, stacked.total)
+
   const verdicts: string[] = []
-
-  let marketing = fullReduceDiscount + couponDiscount
-  if (coupon && hits.length && !(couponStacks && hits[0].stackable === 1)) {
-    marketing = Math.max(fullReduceDiscount, couponDiscount)
-    const rule = '满减 × 券：非双方可叠加，取高者——'
-    if (!atLeast(couponDiscount, fullReduceDiscount)) verdicts.push(`${rule}满减生效`)
-    if (!atLeast(fullReduceDiscount, couponDiscount)) verdicts.push(`${rule}优惠券生效`)
+  const { couponLoses, fullReductionLoses, promotionsLose, orderDiscountLoses } = stacked
+  const winner = couponLoses ? '满减' : fullReductionLoses ? '优惠券' : '营销优惠'
+  if (couponLoses || fullReductionLoses) {
+    verdicts.push(`满减 × 券：非双方可叠加，取高者——${winner}生效`)
   }
-
-  if (coupon && orderDiscount > 0) {
-    if (couponStacks) verdicts.push('券可叠加：整单折扣与营销优惠全部生效')
-    else if (atLeast(orderDiscount, couponDiscount)) {
-      verdicts.push('整单折扣 × 券：券不可叠加且不高于整单折扣，券落败')
-    } else verdicts.push('整单折扣 × 券：券不可叠加但高于整单折扣，整单折扣落败')
+  const rival = coupon && !couponLoses ? '券' : '满减'
+  if (promotionsLose) {
+    verdicts.push(`整单折扣 × ${rival}：${rival}不可叠加且不高于整单折扣，${rival}落败`)
+  } else if (orderDiscountLoses) {
+    verdicts.push(`整单折扣 × ${rival}：${rival}不可叠加但高于整单折扣，整单折扣落败`)
+  } else if (coupon && orderDiscount > 0) {
+    const stacking = coupon.stackable === 1 ? '券' : '满减'
+    verdicts.push(`${stacking}可叠加：整单折扣与${winner}全部生效`)
   }
   if (skippedDishLimited) verdicts.push('有限定菜品的满减活动未计入（模拟器无菜品明细）')
 
-  const totalDiscount = couponStacks
-    ? orderDiscount + marketing
-    : Math.max(orderDiscount, marketing)
   return {
     eligible,
     orderDiscount,
     matchedReduceList: hits,
-    fullReduceDiscount,
+    fullReduceDiscount: stacked.fullReduction,
     couponDiscount,
     verdicts,
     totalDiscount,
-    finalAmount: Math.max(0, eligible - totalDiscount),
+    finalAmount: eligible - totalDiscount,
     skippedDishLimited,
   }
 }

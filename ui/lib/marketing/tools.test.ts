@@ -99,10 +99,17 @@ describe('the simulator', () => {
   })
 
   test.each<[Partial<SimulatedOrder>, number, string[]]>([
-    [{ memberLevel, ...withReductions(reduction(100, 10)) }, 180, []],
+    [{ memberLevel, ...withReductions(reduction(150, 20, 1)) }, 160, []],
+    [{ memberLevel, ...withReductions(reduction(100, 10)) }, 180, ['满减落败']],
+    [{ memberLevel, ...withReductions(reduction(100, 30)) }, 170, ['整单折扣落败']],
     [{ memberLevel, coupon: cash(30) }, 170, ['整单折扣落败']],
     [{ memberLevel, coupon: cash(20) }, 180, ['券落败']],
     [{ memberLevel, coupon: cash(30, 1) }, 150, ['全部生效']],
+    [
+      { memberLevel, coupon: cash(30), ...withReductions(reduction(100, 10, 1)) },
+      150,
+      ['优惠券生效', '^满减可叠加：整单折扣与优惠券全部生效'],
+    ],
     [withReductions(reduction(200, 20, 1), reduction(190, 9), reduction(50, 5)), 175, []],
     [withReductions(reduction(200, 20, 0, '[1]'), reduction(50, 5)), 195, ['无菜品明细）']],
     [withReductions(reduction(200, 20), reduction(50, 5, 0, '[1]')), 180, []],
@@ -111,7 +118,7 @@ describe('the simulator', () => {
     [
       { coupon: { ...cash(9.3), type: 'discount' }, ...withReductions(reduction(100, 14)) },
       186,
-      [],
+      ['满减生效'],
     ],
     [{ coupon: cash(300) }, 0, []],
   ])('prices ¥200 with %j at %d', (order, paid, endings) => {
