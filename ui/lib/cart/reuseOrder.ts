@@ -1,8 +1,9 @@
 import { sameId, type Id } from '@/common/id'
 import { parseJson } from '@/common/json'
-import { roundQuantity, roundTo } from '@/common/money'
+import { roundQuantity } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
+import { priceWithChoices, type SpecItem } from '@/ui/lib/menu/specs'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isSoldSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import type { CartState } from './cart'
@@ -21,8 +22,8 @@ export interface SoldLine {
 interface SoldOrder {
   orderNo: string
   lines: SoldLine[]
-  /** What each chosen specification item now adds to the price, by item id. */
-  priceDifferences: Map<string, number>
+  /** The chosen specification items, as far as they are still there. */
+  choices: Pick<SpecItem, 'id' | 'price_diff'>[]
 }
 
 /** The dishes of a combo come back as ordinary ones, at their plain price. */
@@ -55,24 +56,18 @@ export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<S
     [orderNo],
   )
   const items = lines.flatMap(chosenItems)
-  const differences = await readRows<{ id: Id; price_diff: number | null }>(
+  const choices = await readRows<SoldOrder['choices'][number]>(
     query,
     `SELECT id, price_diff FROM dish_spec_items WHERE id IN (${marksFor(items)})`,
     items,
   )
-  return {
-    orderNo,
-    lines,
-    priceDifferences: new Map(
-      differences.map(({ id, price_diff }) => [String(id), Number(price_diff ?? 0)]),
-    ),
-  }
+  return { orderNo, lines, choices }
 }
 
 /** Puts the dishes of an earlier order into the cart at today's prices; tells which are missing. */
 export function reuseOrder(
   cart: CartState,
-  { lines, priceDifferences }: SoldOrder,
+  { lines, choices }: SoldOrder,
   dishes: Dish[],
 ): { added: number; warnings: string[] } {
   const warnings: string[] = []
@@ -88,12 +83,12 @@ export function reuseOrder(
     }
     const items = chosenItems(sold)
     // Saving a dish gives its items new ids; taken as 0, a large cup would cost the plain price.
-    if (items.some((id) => !priceDifferences.has(String(id)))) {
+    const chosen = choices.filter(({ id }) => items.some((item) => sameId(item, id)))
+    if (chosen.length < items.length) {
       warnings.push(`菜品"${dish.name}"的规格已变更，跳过`)
       continue
     }
-    const difference = items.reduce<number>((sum, id) => sum + priceDifferences.get(String(id))!, 0)
-    const price = roundTo(Number(dish.price) + difference)
+    const price = priceWithChoices(Number(dish.price), chosen)
     const line = findLineToJoin(cart.cartItems, dish.id, sold.spec_name)
     if (line?.price === price) {
       line.quantity = roundQuantity(line.quantity + sold.quantity)

@@ -1,13 +1,12 @@
 import { sameId, type Id } from '@/common/id'
 import { parseJson } from '@/common/json'
-import { roundTo } from '@/common/money'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isHeadOfficeRow } from '@/ui/lib/headOffice'
 import { readRow, readRows } from '@/ui/lib/read'
 import { insertInto, mustChangeRow, newestIdOf, updateById } from '@/ui/lib/sql'
 import type { Combo } from './dishes'
-import type { SpecGroup, SpecItem } from './specs'
+import { priceWithChoices, type SpecGroup, type SpecItem } from './specs'
 
 export interface ComboRow extends Combo {
   description: string | null
@@ -60,7 +59,7 @@ export function describeComboDish({ price, spec_selections }: ComboDish) {
   const choices: Partial<SpecItem>[] = Array.isArray(stored) ? stored.filter(Boolean) : []
   return {
     specText: choices.map(({ item_name }) => item_name).join('、'),
-    unitPrice: roundTo(choices.reduce((sum, each) => sum + (Number(each.price_diff) || 0), price)),
+    unitPrice: priceWithChoices(price, choices),
   }
 }
 

@@ -39,6 +39,10 @@ test('the choice decides the price and the text, in the order of the menu', () =
   })
 })
 
+test('a choice that takes off more than the dish costs makes it free', () => {
+  expect(specData(0.05, groups, { 2: [23] }).finalPrice).toBe(0)
+})
+
 test('a single choice takes only one of several defaults', () => {
   const single = { ...extras, allow_multi: 0 }
   expect(defaultSelections([single])).toEqual({ 2: [21] })

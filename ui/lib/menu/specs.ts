@@ -82,6 +82,10 @@ export const missingSpec = (
 ): SpecGroup | undefined =>
   groups.find((group) => group.is_required && !selections[String(group.id)]?.length)
 
+/** What one unit costs with its choices; they may make it free, and no cheaper. */
+export const priceWithChoices = (price: number, choices: Partial<SpecItem>[]): number =>
+  Math.max(0, roundTo(choices.reduce((sum, each) => sum + (Number(each.price_diff) || 0), price)))
+
 export function specData(
   price: number,
   specGroups: SpecGroup[],
@@ -93,12 +97,12 @@ export function specData(
       items: group.items.filter((item) => isChosen(selections, group, item)),
     }))
     .filter(({ items }) => items.length > 0)
-  const difference = chosen
-    .flatMap(({ items }) => items)
-    .reduce((sum, item) => sum + (item.price_diff ?? 0), 0)
   return {
     selections,
-    finalPrice: roundTo(price + difference),
+    finalPrice: priceWithChoices(
+      price,
+      chosen.flatMap(({ items }) => items),
+    ),
     specText:
       chosen
         .map(
