@@ -34,6 +34,11 @@ export interface CartState {
   isFreeOrder: boolean
   selectedCoupon: MemberCoupon | null
   pointsDeductionEnabled: boolean
+  /**
+   * Local time text. An order keeps the promotions of the moment at which it began, so that it costs
+   * the same when it is taken back.
+   */
+  orderTime: string | null
   /** Drawn with the first dish, so that a saved cart that was sold since can be told. */
   newOrderNo: string | null
   /** The stored open order that this cart was taken back from. */
@@ -52,6 +57,7 @@ export interface ResumedOrder {
   orderId: Id
   updatedAt: string | null
   orderStatus: string
+  orderTime?: string | null
   /** The whole row: without it the room fee and the minimum spend would vanish. */
   table: CartTable | null
   member: CartMember | null
@@ -68,6 +74,9 @@ export interface ResumedOrder {
 /** The count that is charged and stored. That of the last table is out of sight without a table. */
 export const guestsOf = (cart: CartState): number =>
   ((cart.currentTable || cart.resumedOrderNo) && cart.guestCount) || 1
+
+export const beginningOf = ({ orderTime }: CartState): Date =>
+  orderTime ? new Date(orderTime) : new Date()
 
 /** A line without its stored order: neither printed nor served. */
 export function asNewLine(line: CartLine): CartLine {
@@ -90,6 +99,7 @@ export const emptyCart = (): CartState => ({
   isFreeOrder: false,
   selectedCoupon: null,
   pointsDeductionEnabled: false,
+  orderTime: null,
   newOrderNo: null,
   resumedOrderNo: null,
   resumedOrderId: null,

@@ -84,7 +84,7 @@ function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlR
     wipe_zero_amount: roundTo(cart.wipeZeroAmount),
     final_amount: roundTo(price.finalAmount),
     status,
-    order_time: order.now,
+    order_time: cart.orderTime ?? order.now,
     updated_at: order.now,
   }
 }
@@ -168,6 +168,7 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     guestCount: order.guestCount || 1,
     discountRate: order.discountRate,
     wipeZeroAmount: order.wipeZero,
+    orderTime: order.orderTime ?? null,
     resumedOrderNo: order.orderNo,
     resumedOrderId: order.orderId,
     resumedUpdatedAt: order.updatedAt ?? null,

@@ -18,8 +18,8 @@ import {
   type PricingRules,
 } from './pricing'
 
-const sunday = new Date(2026, 2, 1, 12)
-const monday = new Date(2026, 2, 2, 12)
+const sunday = '2026-03-01 12:00:00'
+const monday = '2026-03-02 12:00:00'
 
 const line = (values: Partial<CartLine>): CartLine => ({
   id: 1,
@@ -117,16 +117,15 @@ const teaFee = { fee_config_id: 1, fee_name: '茶位费', fee_type: 'fixed', con
 
 const member = { id: 9, name: '王芳', level_id: 2, points: 250 }
 
-const price = (cart: Partial<CartState>, rules: Partial<PricingRules> = {}, today: Date = monday) =>
+const price = (cart: Partial<CartState>, rules: Partial<PricingRules> = {}) =>
   priceCart(
-    { ...emptyCart(), ...cart },
+    { ...emptyCart(), orderTime: monday, ...cart },
     {
       ...noPromotions(),
       pointsDeductionConfig: { enabled: true, ratio: 100 },
       feeConfigs: [],
       ...rules,
     },
-    today,
   )
 
 const shares = (result: ReturnType<typeof price>) =>
@@ -137,7 +136,7 @@ const shares = (result: ReturnType<typeof price>) =>
   ])
 
 describe('time discounts', () => {
-  test.each<[string, Partial<TimeDiscount>, Date, number]>([
+  test.each<[string, Partial<TimeDiscount>, string, number]>([
     ['any day', {}, monday, 20],
     ['a weekday list that leaves the day out', { weekdays: '[1,2,3,4,5]' }, sunday, 0],
     ['Sunday as 0', { weekdays: '[0]' }, sunday, 20],
@@ -149,9 +148,12 @@ describe('time discounts', () => {
     ['unreadable scope skips', { scope_type: 'dish', scope_ids: '[1,' }, monday, 0],
     ['another category', { scope_type: 'category', scope_ids: '[6]' }, monday, 0],
     ['no price at all is no discount', { discount_rate: 0 }, monday, 0],
-  ])('%s', (_, activity, day, amount) => {
+  ])('%s', (_, activity, orderTime, amount) => {
     const rules = { timeDiscounts: [timeDiscount(activity)] }
-    expect(price({ cartItems: [line({})] }, rules, day).timeDiscountAmount).toBeCloseTo(amount, 9)
+    expect(price({ cartItems: [line({})], orderTime }, rules).timeDiscountAmount).toBeCloseTo(
+      amount,
+      9,
+    )
   })
 
   test('an id above 2^53 finds its own dish and not its neighbour', () => {

@@ -27,7 +27,7 @@ import { areStackable, stackReductions } from '@/ui/lib/marketing/stacking'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
 import { roomFee } from '@/ui/lib/tables/table'
-import { guestsOf, type CartState } from './cart'
+import { beginningOf, guestsOf, type CartState } from './cart'
 
 export interface PricingRules extends Promotions {
   pointsDeductionConfig: PointsDeductionConfig
@@ -197,7 +197,7 @@ export const pricedCartKey = (cart: CartState): string =>
 export const hasKeptPrice = (cart: CartState): boolean =>
   !!cart.keptAmounts && cart.keptAmounts.pricedCart === pricedCartKey(cart)
 
-function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
+function priceByRules(cart: CartState, rules: PricingRules) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
   const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
@@ -212,7 +212,7 @@ function priceByRules(cart: CartState, rules: PricingRules, today: Date) {
     rules.timeDiscounts,
     member,
     rules.memberLevels,
-    today,
+    beginningOf(cart),
   )
   const timeDiscountOf = (line: PricedLine) =>
     hasOwnDiscount(line) ? null : findTimeDiscount(line.id, line.category_id)
@@ -318,11 +318,11 @@ export type CartPrice = ReturnType<typeof priceByRules>
  * All amounts of a cart, in yuan. Only the amount due is rounded; whoever stores another one rounds
  * it once. An order from outside keeps the price at which it was sold until it is edited.
  */
-export function priceCart(cart: CartState, rules: PricingRules, today = new Date()): CartPrice {
+export function priceCart(cart: CartState, rules: PricingRules): CartPrice {
   const kept = cart.keptAmounts
-  if (!kept || !hasKeptPrice(cart)) return priceByRules(cart, rules, today)
+  if (!kept || !hasKeptPrice(cart)) return priceByRules(cart, rules)
   return {
-    ...priceByRules(cart, { ...rules, ...noPromotions() }, today),
+    ...priceByRules(cart, { ...rules, ...noPromotions() }),
     originalAmount: kept.originalAmount,
     discountAmount: kept.discountAmount,
     serviceFeeAmount: kept.serviceFee,

@@ -53,6 +53,7 @@ export function toResumedOrder(
     orderId: order.id,
     updatedAt: order.updated_at,
     orderStatus: order.status,
+    orderTime: order.order_time,
     table,
     member,
     guestCount: order.guest_count || 1,

@@ -14,6 +14,7 @@ const savedFields = [
   'discountRate',
   'wipeZeroAmount',
   'isFreeOrder',
+  'orderTime',
   'newOrderNo',
   'resumedOrderNo',
   'resumedOrderId',

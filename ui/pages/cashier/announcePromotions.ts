@@ -3,13 +3,26 @@ import { yuanText } from '@/common/money'
 import { succeed } from '@/ui/core/actions'
 import type { CartPrice } from '@/ui/lib/cart/pricing'
 
-/** Tells the cashier of each promotion as the cart reaches it. */
-export function announcePromotions(price: Readonly<Ref<CartPrice>>) {
-  const announce = (notice: () => string | false | null | undefined) =>
-    watch(notice, (text) => text && succeed(text))
+type Notice = () => string | false | null | undefined
+
+/**
+ * Tells the cashier of each promotion as the cart reaches it. The first dish may only reach one of
+ * the last order, until the promotions are read again: `settled` waits for that.
+ */
+export function announcePromotions(
+  price: Readonly<Ref<CartPrice>>,
+  settled: () => Promise<unknown>,
+) {
+  async function tell(notice: Notice) {
+    await settled().catch(() => {})
+    const text = notice()
+    if (text) succeed(text)
+  }
+  const announce = (notice: Notice) =>
+    watch(notice, (text) => text && tell(() => notice() === text && text))
   const announceFirst = (amount: () => number, label: string) =>
     watch(amount, (now, before) => {
-      if (now > 0 && !before) succeed(`${label}：-${yuanText(now)}`)
+      if (now > 0 && !before) void tell(() => amount() > 0 && `${label}：-${yuanText(amount())}`)
     })
 
   announce(() => {

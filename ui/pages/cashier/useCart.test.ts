@@ -1,9 +1,13 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { openPageBridge } from '@/testing/pageBridge'
+import { dbQuery } from '@/ui/core/database'
 import type { ResumedOrder } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
+import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { useCart } from './useCart'
+import { useOpenOrders } from './useOpenOrders'
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => {
@@ -160,6 +164,57 @@ test('a changed fee counts from the next order on, and not for one that has its 
   cashier.applyResumedOrder(takenBack({ items: [dishLine(fish)], frozenFees }))
   await settle()
   expect((await openPage()).price.value.finalAmount).toBe(74.8)
+})
+
+describe('a happy hour', () => {
+  const at = (time: string) => vi.setSystemTime(`2026-03-02T${time}`)
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    db.exec(`DELETE FROM additional_fee_configs;
+      INSERT INTO time_discounts (name, discount_rate, start_time, end_time) VALUES ('欢乐时光', 0.5, '17:00', '17:59')`)
+  })
+  afterEach(() => void vi.useRealTimers())
+
+  test('counts for the carts that begin in it, without a new page', async () => {
+    at('16:59:50')
+    let { price, ...cashier } = await openPage()
+    const begin = async () => {
+      cashier.resetCart()
+      await settle()
+      cashier.addDishToCart({ dish: fish })
+      // The checkout is pressed at once.
+      await cashier.settled()
+      return price.value.finalAmount
+    }
+    expect(await begin()).toBe(68)
+    at('17:00:10')
+    cashier.addDishToCart({ dish: fish })
+    await cashier.settled()
+    expect(price.value.finalAmount).toBe(136)
+    expect(await begin()).toBe(34)
+    at('18:00:00')
+    ;({ price, ...cashier } = await openPage())
+    expect(price.value.finalAmount).toBe(34)
+    expect(await begin()).toBe(68)
+  })
+
+  test('counts for its orders however often they are taken back', async () => {
+    at('17:59:50')
+    const { cart, price, ...cashier } = await openPage()
+    cashier.addDishToCart({ dish: fish })
+    await settle()
+    const { holdOrder } = useOpenOrders({ cart, price, ...cashier }, () => {})
+    for (const time of ['18:00:10', '19:00:00', '20:00:00']) {
+      at(time)
+      await holdOrder()
+      await settle()
+      const [order] = db.prepare('SELECT id, final_amount FROM orders').all<OpenOrder>()
+      expect(order.final_amount).toBe(34)
+      cashier.applyResumedOrder((await readResumedOrder(dbQuery, order.id))!)
+      await cashier.settled()
+      expect(price.value.finalAmount).toBe(34)
+    }
+  })
 })
 
 test('a member who recharged while the cart was left comes back with the new balance', async () => {

@@ -3,13 +3,14 @@ import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch
 import { messageOf } from '@/common/error'
 import { sameId } from '@/common/id'
 import { formatAmount } from '@/common/money'
+import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
-import { emptyCart, type CartState, type ResumedOrder } from '@/ui/lib/cart/cart'
+import { beginningOf, emptyCart, type CartState, type ResumedOrder } from '@/ui/lib/cart/cart'
 import {
   canRedo,
   canUndo,
@@ -37,7 +38,7 @@ import { usePricingRules } from './usePricingRules'
 /** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
 export function useCart(onEdited: () => void = () => {}) {
   const cart: CartState = reactive(emptyCart())
-  const { rules, rulesKnown, reloadFees } = usePricingRules()
+  const { rules, rulesKnown, readRules } = usePricingRules()
   const memberCoupons = shallowRef<MemberCoupon[]>([])
   const history = shallowReactive(newHistory())
 
@@ -67,12 +68,17 @@ export function useCart(onEdited: () => void = () => {}) {
   )
 
   watch(
-    () => cart.cartItems.length > 0,
-    (hasLines) => {
-      if (!hasLines) return void (cart.isFreeOrder = false)
+    [() => cart.cartItems.length > 0, () => cart.resumedOrderNo],
+    ([hasLines, resumedOrderNo]) => {
+      if (!hasLines) {
+        cart.isFreeOrder = false
+        if (!resumedOrderNo) cart.orderTime = null
+        return
+      }
       cart.newOrderNo ??= generateOrderNo()
-      // Another window or head office may have changed them since the last order.
-      void reloadFees()
+      cart.orderTime ??= localNow()
+      // The till stays on this page all day, while promotions begin and end, and fees change.
+      readRules(beginningOf(cart))
     },
   )
 
@@ -119,6 +125,8 @@ export function useCart(onEdited: () => void = () => {}) {
 
   /** Awaited before the cart is stored: an edit of a moment ago may still win or lose a gift. */
   async function settled() {
+    // The first dish of a moment ago has them read only then.
+    await nextTick()
     await rulesKnown()
     await nextTick()
     await giftFollowed
