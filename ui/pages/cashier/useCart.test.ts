@@ -18,7 +18,10 @@ vi.mock('element-plus', () => {
   }
 })
 const print = vi.hoisted(() => vi.fn())
-vi.mock('@/ui/core/printing/kitchenTickets', () => ({ autoPrintKitchenOrder: print }))
+vi.mock('@/ui/core/printing/kitchenTickets', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  autoPrintKitchenOrder: print,
+}))
 const may = vi.hoisted(() => ({ giveFree: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
   canDeleteServedDish: () => true,
