@@ -3,11 +3,20 @@ import { ElementPlusResolver } from 'unplugin-vue-components/resolvers'
 import Components from 'unplugin-vue-components/vite'
 import { defineConfig } from 'vite'
 
-/** Each page brings only the Element Plus components in its template; their styles come as one. */
+/**
+ * Each page brings only the Element Plus components in its template; their styles come as one.
+ * Number fields are our own, which never cut what was typed.
+ */
 const components = Components({
   dts: false,
   dirs: [],
-  resolvers: [ElementPlusResolver({ importStyle: false })],
+  resolvers: [
+    (name) =>
+      name === 'ElInputNumber'
+        ? { name: 'default', from: '@/ui/components/NumberField.vue' }
+        : undefined,
+    ElementPlusResolver({ importStyle: false }),
+  ],
 })
 
 /** `vite build --app` builds the pages, the host, and the script that gives pages their bridge. */

@@ -162,6 +162,8 @@ test('a count corrects the stock and leaves its trail', async () => {
   await findButton('取消')
   await press('创建盘点任务')
   await findButton('稍后继续')
+  await type('input[aria-label="散装茶叶的实际库存"]', '3.7555')
+  await app.page.waitForSelector('[data-fault="最多三位小数"]')
   await type('input[aria-label="散装茶叶的实际库存"]', '3.75')
   await says('-0.25')
   await press('完成盘点并调整库存')

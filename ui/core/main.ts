@@ -8,7 +8,7 @@ import { RouterView } from 'vue-router'
 import { focusMarkedFields } from './dialogs'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
 import { createLogger } from './log'
-import { acceptChineseStops } from './numberFields'
+import { acceptChineseStops, holdMarkedForms } from './numberFields'
 import { refreshDeviceNo } from './orderNo'
 import { createAppRouter } from './router'
 import './theme.css'
@@ -34,6 +34,7 @@ try {
   focusMarkedFields()
   stopAccidents()
   acceptChineseStops()
+  holdMarkedForms()
   void applyStoredUiScale()
   // The router asks at once who is signed in.
   app.use(createPinia())

@@ -10,3 +10,52 @@ export function acceptChineseStops(): void {
   // An input method inserts the stop itself, and the field then drops it.
   document.addEventListener('compositionend', replaceStop, true)
 }
+
+interface Allowed {
+  min: number
+  max: number
+  precision?: number
+}
+
+/** What the field allows, when it can't keep the typed number as it is. */
+export function faultOf(
+  { value: typed, validity }: Pick<HTMLInputElement, 'value' | 'validity'>,
+  { min, max, precision }: Allowed,
+): string {
+  const value = Number(typed)
+  if (validity.badInput) return '请输入数字'
+  if (typed === '') return ''
+  if (value > max) return `最多 ${max}`
+  if (value < min) return `最少 ${min}`
+  if (precision === undefined || Number(value.toFixed(precision)) === value) return ''
+  return precision ? `最多${'零一两三'[precision]}位小数` : '请输入整数'
+}
+
+const layerOf = (element: Element) => element.closest('.el-overlay, .el-popper')
+
+/** A marked number in sight, in the same dialog or form. */
+function markedBeside(target: Element) {
+  const form = layerOf(target) ?? target.closest('form')
+  return [...(form?.querySelectorAll<HTMLElement>('[data-fault] input:enabled') ?? [])].find(
+    (field) => layerOf(field) === layerOf(target) && field.checkVisibility(),
+  )
+}
+
+const saves = 'button:is(.el-button--primary, .el-button--danger):not(.is-plain, .is-link)'
+
+/** No form saves while it holds a marked number, neither by its coloured button nor by Enter. */
+export function holdMarkedForms(): void {
+  const hold = (event: Event) => {
+    const target = event.target as Element
+    const isSaving =
+      event instanceof KeyboardEvent
+        ? event.key === 'Enter' && target.matches('input')
+        : target.closest(saves)
+    const marked = isSaving && markedBeside(target)
+    if (!marked) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    marked.focus()
+  }
+  for (const type of ['click', 'keydown', 'keyup']) window.addEventListener(type, hold, true)
+}

@@ -22,8 +22,7 @@ export function dishFields(dish: Partial<DishRow> = {}) {
   warnIfUnreadable(dish.detail_images, '详情图 JSON 解析失败，按无详情图处理:')
   warnIfUnreadable(dish.tags, '标签 JSON 解析失败，按空标签处理:')
   const time_periods = parseTimePeriods(dish.time_limit)
-  // A field would raise a negative number to 0 by itself, and that would count as a change.
-  const counted = (value: number | null | undefined): Typed => Math.max(0, value ?? 0)
+  const counted = (value: number | null | undefined): Typed => value ?? 0
   return {
     name: dish.name ?? '',
     category_id: dish.category_id ?? undefined,
