@@ -242,7 +242,7 @@ test('the downloaded template is imported, and a broken workbook is not', async 
   await app.page.waitForSelector(inRowOf('宫保鸡丁'))
 })
 
-test('a batch keeps its dishes when it is declined, and takes no cleared field for 0', async () => {
+test('a batch keeps its dishes when it is declined, and takes no wrong or cleared price', async () => {
   await goTo('/dishes')
   await findButton('批量导出')
   await click('[aria-label="选择奶茶"]')
@@ -250,9 +250,10 @@ test('a batch keeps its dishes when it is declined, and takes no cleared field f
   await press('取消')
   await press('批量调价')
   await findButton('取消')
-  await app.page.focus('[aria-label="批量调价"] input[type=number]')
-  await app.page.keyboard.press('End')
-  for (let left = '0.00'.length; left; left--) await app.page.keyboard.press('Backspace')
+  await enter('金额', '12888')
+  await press('确定')
+  await app.page.waitForSelector('[data-fault="最多 9999"] input:focus')
+  for (let left = '12888'.length; left; left--) await app.page.keyboard.press('Backspace')
   await press('确定')
   await says('请输入金额')
   await enter('金额', '15')

@@ -1,8 +1,9 @@
 import type { Id } from '@/common/id'
 import type { QueryRows, SqlParams } from '@/common/sql'
-import { readRow, readRows } from '@/ui/lib/read'
+import { readRow, readRows, watchForRow } from '@/ui/lib/read'
 import { boundsOf, type Span } from '@/ui/lib/reports/span'
 import { likePattern } from '@/ui/lib/sql'
+import { stockChangeStatements, type Signature, type StockChange } from './stock'
 
 interface TrailRow {
   id: Id
@@ -25,16 +26,20 @@ const kindLabels: Record<string, string> = {
 
 export const adjustmentLabel = (kind: string): string => kindLabels[kind] ?? '设置'
 
-/** Asked before an adjustment is sent: what it returns tells later whether that one stands. */
-export async function watchForAdjustment(query: QueryRows, dishId: Id, kind: string, at: string) {
-  const last = await readRow<{ id: Id | null }>(
-    query,
-    'SELECT MAX(id) AS id FROM stock_adjustments',
-  )
-  const sql = `SELECT 1 FROM stock_adjustments
-               WHERE id > ? AND +dish_id = CAST(? AS INTEGER) AND +adjust_type = ? AND +created_at = ?`
-  return async () => !!(await readRow(query, sql, [last?.id ?? 0, dishId, kind, at]))
-}
+/** Changes all of the dishes or none, and can tell later whether it did. */
+export const stockBooking = (
+  query: QueryRows,
+  dishes: { id: Id }[],
+  change: StockChange,
+  by: Signature,
+) => ({
+  statements: dishes.flatMap(({ id }) => stockChangeStatements(id, change, by)),
+  watch: () =>
+    watchForRow(query, 'stock_adjustments', {
+      sql: '+dish_id = CAST(? AS INTEGER) AND +adjust_type = ? AND +created_at = ?',
+      params: [dishes[0].id, change.kind, by.created_at],
+    }),
+})
 
 const NEWEST_FIRST = 'ORDER BY created_at DESC, id DESC'
 

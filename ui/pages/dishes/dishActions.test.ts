@@ -1,9 +1,10 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { declined, ElMessageBox, told } from '@/testing/messages'
-import { openPageBridge } from '@/testing/pageBridge'
+import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { useUserStore } from '@/ui/core/staff/user'
+import type { Attempt } from '@/ui/core/writeOnce'
 import { readCategories } from '@/ui/lib/menu/categories'
 import type { DishRow } from '@/ui/lib/menu/dishes'
 import { dishFields } from '@/ui/lib/menu/dishForm'
@@ -51,7 +52,7 @@ describe('deleting', () => {
       SELECT 1, 9007199254740992, '', 1, 1, 1 FROM n;
       INSERT INTO combo_packages (id, name, price) VALUES (1, '午餐', 20);
       INSERT INTO combo_package_items (combo_id, dish_id) VALUES (1, 1), (1, 1)`)
-    await batchAdjustStock([named('饭')], 'add', 5, false)
+    await batchAdjustStock({}, [named('饭')], 'add', 5, false)
     declined.push('留痕')
 
     expect(await batchDeleteDishes(dishes())).toBe(true)
@@ -70,7 +71,7 @@ describe('deleting', () => {
   })
 
   test('spares a dish that is sold while the last question stands', async () => {
-    await batchAdjustStock([named('饭')], 'add', 5, false)
+    await batchAdjustStock({}, [named('饭')], 'add', 5, false)
     const confirm = vi.spyOn(ElMessageBox, 'confirm')
     confirm.mockResolvedValueOnce().mockImplementationOnce(async () => sell(2))
     expect(await deleteDish(named('饭'))).toBe(false)
@@ -90,8 +91,8 @@ describe('deleting', () => {
 })
 
 test.each([
-  ['批量调价失败：', (rows: DishRow[]) => batchAdjustPrice(rows, 'increase', 1)],
-  ['批量调库存失败：', (rows: DishRow[]) => batchAdjustStock(rows, 'set', 9, true)],
+  ['批量调价失败：', (rows: DishRow[]) => batchAdjustPrice({}, rows, 'increase', 1)],
+  ['批量调库存失败：', (rows: DishRow[]) => batchAdjustStock({}, rows, 'set', 9, true)],
   ['操作失败：', (rows: DishRow[]) => batchSetSaleStatus(rows.slice(-1), 0)],
 ])('"%s" is said of a dish that is gone, and nothing is changed', async (failure, batch) => {
   const listed = dishes()
@@ -99,6 +100,34 @@ test.each([
   expect(await batch(listed)).toBe(false)
   expect(told.at(-1)).toBe(`${failure}记录不存在或已删除`)
   expect(dishes()).toEqual(listed.slice(0, -1))
+})
+
+test('no batch makes a dish free', async () => {
+  expect(await batchAdjustPrice({}, dishes(), 'decrease', 2)).toBe(false)
+  expect(told.at(-1)).toContain('「饭」的售价会变成 0')
+  expect(named('面').price).toBe(10)
+})
+
+const soup = readDishRows([
+  ['菜品名称', '分类名称', '价格'],
+  ['虾', '热菜', 5],
+]).dishes
+
+test.each<[string, (attempt: Attempt) => Promise<boolean>, () => unknown, unknown]>([
+  ['price', (each) => batchAdjustPrice(each, dishes(), 'increase', 1), () => named('面').price, 11],
+  [
+    'stock',
+    (each) => batchAdjustStock(each, dishes(), 'add', 5, false),
+    () => named('面').stock,
+    5,
+  ],
+  ['import', (each) => runDishImport(each, soup), () => dishes().length, 5],
+])('a batch of %s whose answer was lost is booked once', async (_, run, look, once) => {
+  vi.spyOn(console, 'error').mockReturnValueOnce()
+  const attempt = {}
+  loseAnswer()
+  expect([await run(attempt), await run(attempt)]).toEqual([true, true])
+  expect([look(), told.at(-1)]).toEqual([once, expect.stringContaining('没有再提交')])
 })
 
 test('a taken barcode stops the save, and a namesake in the category asks', async () => {
@@ -136,7 +165,7 @@ test('an import takes the last category of a name, and skips rows without one', 
     ['虾', '热菜', 100 / 3, 'abc'],
     ['茶', '饮料', 5],
   ])
-  expect(await runDishImport(sheet.dishes)).toBe(true)
+  expect(await runDishImport({}, sheet.dishes)).toBe(true)
   expect(named('虾')).toMatchObject({ category_id: fish, price: 33.33, stock: null })
   expect(told).toEqual(['菜品"茶"的分类"饮料"不存在', '导入成功 1 条，跳过 1 条'])
 })

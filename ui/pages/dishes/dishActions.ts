@@ -1,15 +1,18 @@
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
-import { dbRun } from '@/ui/core/database'
+import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { exportDishes } from '@/ui/core/spreadsheets'
 import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { signature } from '@/ui/core/staff/signature'
+import { actOnce, type Attempt } from '@/ui/core/writeOnce'
 import type { DishRow } from '@/ui/lib/menu/dishes'
 import { changedPrice, type PriceChange } from '@/ui/lib/menu/dishList'
-import { stockChangeStatements, type Adjustment } from '@/ui/lib/menu/stock'
+import type { Adjustment } from '@/ui/lib/menu/stock'
+import { stockBooking } from '@/ui/lib/menu/stockTrail'
+import { readRow } from '@/ui/lib/read'
 import { marksFor, mustChangeRow, noSuchRow, updateById, updateRows } from '@/ui/lib/sql'
 
 export const logged = entriesOf('菜品管理')
@@ -61,18 +64,30 @@ export async function batchSetSaleStatus(dishes: DishRow[], status: 0 | 1): Prom
   )
 }
 
-export function batchAdjustPrice(dishes: DishRow[], change: PriceChange, value: number) {
+export async function batchAdjustPrice(
+  attempt: Attempt,
+  dishes: DishRow[],
+  change: PriceChange,
+  value: number,
+) {
+  if (!(await checkPermission('dish_edit'))) return false
   const changes = dishes.map((dish) => ({ ...dish, to: changedPrice(dish.price, change, value) }))
+  const free = changes.find(({ to }) => to <= 0)
+  if (free) return refuse(`「${free.name}」的售价会变成 0，请改小下调幅度或改用其他价格`)
   const count = changes.length
   const entries = changes
     .slice(0, NAMED_IN_LOG)
     .map(({ name, price, to }) => `「${name}」${price} → ${to}`)
   const more = count > NAMED_IN_LOG ? ` 等共 ${count} 项` : ''
-  return act({
-    right: 'dish_edit',
-    write: changes.map(({ id, to }) =>
+  const { id, to } = changes.find(({ price, to }) => price !== to) ?? changes[0]
+  const booking = {
+    statements: changes.map(({ id, to }) =>
       mustChangeRow(updateById('dishes', id, { price: to, updated_at: localNow() })),
     ),
+    watch: async () => async () =>
+      !!(await readRow(dbQuery, 'SELECT 1 FROM dishes WHERE id = ? AND price = ?', [id, to])),
+  }
+  return actOnce(attempt, booking, {
     failure: '批量调价失败：',
     success: `成功调整 ${count} 个菜品价格`,
     log: logged('批量调价', `批量调价 ${count} 个菜品：${entries.join('；')}${more}`),
@@ -81,18 +96,18 @@ export function batchAdjustPrice(dishes: DishRow[], change: PriceChange, value: 
 
 export const stockWords: Record<Adjustment, string> = { set: '设置为', add: '增加', reduce: '减少' }
 
-export function batchAdjustStock(
+export async function batchAdjustStock(
+  attempt: Attempt,
   dishes: DishRow[],
   kind: Adjustment,
   quantity: number,
   enableStock: boolean,
 ) {
+  if (!(await checkPermission('dish_edit'))) return false
   const alsoSet = { stock_enabled: enableStock ? 1 : { sql: 'COALESCE(stock_enabled, 0)' } }
   const change = { kind, quantity, alsoSet, reason: '菜品管理-批量调库存' }
   const count = dishes.length
-  return act({
-    right: 'dish_edit',
-    write: dishes.flatMap(({ id }) => stockChangeStatements(id, change, signature())),
+  return actOnce(attempt, stockBooking(dbQuery, dishes, change, signature()), {
     failure: '批量调库存失败：',
     success: `成功调整 ${count} 个菜品库存`,
     log: logged('批量调库存', `批量调整 ${count} 个菜品库存（${stockWords[kind]} ${quantity}）`),

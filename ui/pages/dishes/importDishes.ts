@@ -1,9 +1,11 @@
 import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
-import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { addLog } from '@/ui/core/staff/operationLog'
+import { tellFound, writeOnce, type Attempt } from '@/ui/core/writeOnce'
 import { planImport, type ImportedDish } from '@/ui/lib/menu/dishImport'
+import { watchForRow } from '@/ui/lib/read'
 import { logged } from './dishActions'
 
 const MOST_NAMED = 10
@@ -17,19 +19,22 @@ const named = (skipped: string[]) =>
 const logCounts = (imported: number, failed: number) =>
   logged('批量导入', `导入菜品，成功 ${imported} 条，失败 ${failed} 条`)
 
-export async function runDishImport(dishes: ImportedDish[]): Promise<boolean> {
+export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): Promise<boolean> {
   if (!dishes.length) return refuse('没有可导入的数据')
-  const plan = await planImport(dbQuery, dishes, localNow()).catch((error) =>
+  const now = localNow()
+  const plan = await planImport(dbQuery, dishes, now).catch((error) =>
     fail('导入失败：', messageOf(error)),
   )
   if (!plan) return false
   const { statements, skipped } = plan
   if (!statements.length) return fail('导入失败：', named(skipped).join('；'))
 
-  const reply = await dbTransaction(statements)
-  if (!reply.success) {
+  const watch = () => watchForRow(dbQuery, 'dishes', { sql: '+created_at = ?', params: [now] })
+  try {
+    if ((await writeOnce({ statements, watch }, attempt)) === 'found') return tellFound()
+  } catch (error) {
     void addLog(logCounts(0, dishes.length))
-    const reasons = [...named(skipped), `事务执行失败：${reply.error || '未知错误'}`]
+    const reasons = [...named(skipped), `事务执行失败：${messageOf(error) || '未知错误'}`]
     return fail('导入失败：', reasons.join('；'))
   }
   if (skipped.length) refuse(named(skipped).join('；'))

@@ -1,15 +1,15 @@
 import { messageOf } from '@/common/error'
-import type { Id } from '@/common/id'
 import { localNow } from '@/common/time'
-import { act, fail, refuse, succeed } from '@/ui/core/actions'
-import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
+import { act, refuse, succeed } from '@/ui/core/actions'
+import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { addLog, entriesOf } from '@/ui/core/staff/operationLog'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
+import { actOnce, writeOnce, type Attempt } from '@/ui/core/writeOnce'
 import type { InventoryRow } from '@/ui/lib/menu/inventory'
-import { stockChangeStatements, type Adjustment, type StockChange } from '@/ui/lib/menu/stock'
-import { adjustmentLabel, watchForAdjustment } from '@/ui/lib/menu/stockTrail'
+import type { Adjustment } from '@/ui/lib/menu/stock'
+import { adjustmentLabel, stockBooking } from '@/ui/lib/menu/stockTrail'
 import { updateById } from '@/ui/lib/sql'
 
 export const canManage = () => hasPermission('manage_inventory')
@@ -39,21 +39,6 @@ export const sellOutDish = ({ id, name }: InventoryRow) =>
     log: logged('沽清', `将菜品"${name}"沽清`),
   })
 
-/** One opening of the dialog, which can look up what its last press sent. */
-export interface Attempt {
-  isWritten?: () => Promise<boolean>
-}
-
-/** Throws its failure. No guard can tell a second try from a second delivery; the attempt does. */
-async function adjustOnce(dishId: Id, change: StockChange, attempt: Attempt = {}) {
-  if (await attempt.isWritten?.()) return 'found'
-  const by = signature()
-  attempt.isWritten = await watchForAdjustment(dbQuery, dishId, change.kind, by.created_at)
-  const reply = await dbTransaction(stockChangeStatements(dishId, change, by))
-  if (reply.success || (await attempt.isWritten().catch(() => false))) return 'stored'
-  throw new Error(reply.error)
-}
-
 export async function submitStockAdjustment(
   attempt: Attempt,
   dish: InventoryRow,
@@ -66,12 +51,11 @@ export async function submitStockAdjustment(
     trailError: '菜品不存在或已删除',
     updateError: '库存更新失败（菜品已删除？）',
   }
-  try {
-    if ((await adjustOnce(dish.id, change, attempt)) === 'stored') succeed('库存调整成功')
-    else refuse('上一次调整已经成功，本次没有再提交，请核对库存')
-  } catch (error) {
-    return fail('库存调整失败：', messageOf(error))
-  }
+  const done = await actOnce(attempt, stockBooking(dbQuery, [dish], change, signature()), {
+    failure: '库存调整失败：',
+    success: '库存调整成功',
+  })
+  if (!done) return false
   const after = await dbGet<{ stock: number }>('SELECT stock FROM dishes WHERE id = ?', [dish.id])
   const content = `菜品"${dish.name}"库存调整（${adjustmentLabel(fields.kind)}），当前库存 ${after.data?.stock ?? '未知'}`
   void addLog(logged('调整库存', content))
@@ -87,10 +71,10 @@ export async function submitBatchStockAdjustment(dishes: InventoryRow[], fields:
 
   const change = { ...fields, reason: fields.reason || '批量调整' }
   let failed = 0
-  for (const { id, name } of dishes) {
-    await adjustOnce(id, change).catch((error) => {
+  for (const dish of dishes) {
+    await writeOnce(stockBooking(dbQuery, [dish], change, signature())).catch((error) => {
       failed++
-      console.error(`批量调整失败 [${name}]:`, messageOf(error))
+      console.error(`批量调整失败 [${dish.name}]:`, messageOf(error))
     })
   }
   if (failed) refuse(`批量调整完成，成功 ${dishes.length - failed} 个，失败 ${failed} 个`)
