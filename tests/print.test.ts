@@ -217,6 +217,8 @@ test('a template is saved as it was opened, and its markup stays text in its pre
 
   await press('编辑')
   await enter('标签宽度', '500')
+  await app.page.waitForSelector('[data-fault="最多 100"]')
+  await enter('标签宽度', '100')
   await save()
   expect(JSON.parse(await stored())).toMatchObject({ ...layout, labelWidth: 100 })
 

@@ -12,7 +12,7 @@ test.each([
   ['5.5', count, '请输入整数'],
   ['8.50', tenths, ''],
   ['0.85', tenths, '最多一位小数'],
-  ['2.555', { min: 0, max: 10 }, ''],
+  ['2.555', { min: 0 }, ''],
 ])('"%s" typed into %j: "%s"', (value, allowed, fault) => {
   expect(faultOf({ value, validity: { badInput: false } as ValidityState }, allowed)).toBe(fault)
 })

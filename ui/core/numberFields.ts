@@ -12,15 +12,15 @@ export function acceptChineseStops(): void {
 }
 
 interface Allowed {
-  min: number
-  max: number
+  min?: number
+  max?: number
   precision?: number
 }
 
 /** What the field allows, when it can't keep the typed number as it is. */
 export function faultOf(
   { value: typed, validity }: Pick<HTMLInputElement, 'value' | 'validity'>,
-  { min, max, precision }: Allowed,
+  { min = -Infinity, max = Infinity, precision }: Allowed,
 ): string {
   const value = Number(typed)
   if (validity.badInput) return '请输入数字'
