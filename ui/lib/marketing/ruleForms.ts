@@ -1,5 +1,4 @@
 import type { Id } from '@/common/id'
-import { roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readLevels } from '@/ui/lib/members/levels'
 import { giftOf } from '@/ui/lib/members/recharge'
@@ -44,22 +43,18 @@ export const ruleForm = <Kind extends RuleKind, Fields>(form: RuleForm<Kind, Fie
 export const numberField = (stored: number | null | undefined, fallback: number): number | null =>
   stored === undefined ? fallback : stored
 
+/** Tenths start at 1: who types 0.9 means 9, and would give nearly all of it away. */
 export const couponRange = (type: string) =>
   type === 'discount'
-    ? { min: 0.1, max: 9.9, step: 0.1, precision: 1 }
+    ? { min: 1, max: 9.9, step: 0.1, precision: 1 }
     : { min: 1, max: 9999, step: 1, precision: 0 }
-
-export function couponValueInRange(type: string, value: number | null): number | null {
-  const { min, max, precision } = couponRange(type)
-  return value === null ? null : Math.min(max, Math.max(min, roundTo(value, precision)))
-}
 
 export const couponForm = ruleForm({
   kind: 'coupons',
   fieldsOf: ({ type = 'discount', ...row }) => ({
     name: row.name ?? '',
     type,
-    discount_value: couponValueInRange(type, numberField(row.discount_value, 9)),
+    discount_value: numberField(row.discount_value, 9),
     condition_amount: numberField(row.condition_amount, 100),
     valid_days: numberField(row.valid_days, 30),
     stackable: row.stackable === 1,
