@@ -61,22 +61,45 @@ function stopKeys() {
 const actsOnce = 'button, .el-switch, [role=menuitem]'
 const repeats = '[data-repeats], .el-pagination, .el-picker-panel'
 
+/** Each dialog and box stands higher than what was open before it; the page lies at 0. */
+const heightOf = (target: Element) =>
+  Number(target.closest<HTMLElement>('.el-overlay')?.style.zIndex ?? 0)
+
+interface Tap {
+  control: Element
+  once: boolean
+  x: number
+  y: number
+  at: number
+  height: number
+}
+
+/** Meant for the dialog that the first tap closed, a second one presses what lay under it. */
+const fallsThrough = (first: Tap, { control, once, x, y, at, height }: Tap) =>
+  once &&
+  height < first.height &&
+  at - first.at < 600 &&
+  Math.hypot(x - first.x, y - first.y) < 60 &&
+  !control.closest('.el-popper')
+
 function stopDoubleTaps() {
-  let first: { control: Element; once: boolean; x: number; y: number } | undefined
+  let first: Tap | undefined
   let last = { taps: 0, at: 0 }
 
   function onClick(event: MouseEvent) {
-    const { detail, timeStamp, clientX: x, clientY: y } = event
+    const { detail, timeStamp: at, clientX: x, clientY: y } = event
     // A key or a script.
     if (detail === 0) return
     const target = event.target as Element
     const control = target.closest(`${actsOnce}, label`) ?? target
-    const tap = { control, once: control.matches(actsOnce) && !control.closest(repeats), x, y }
+    const once = control.matches(actsOnce) && !control.closest(repeats)
+    const tap = { control, once, x, y, at, height: heightOf(target) }
+    if (first && fallsThrough(first, tap)) return swallow(event)
 
     // The browser counts up to three, and then begins again.
     const isNear = first && Math.hypot(x - first.x, y - first.y) < 20
-    const drumsOn = isNear && last.taps >= 3 && timeStamp - last.at < 400
-    last = { taps: drumsOn ? last.taps + 1 : detail, at: timeStamp }
+    const drumsOn = isNear && last.taps >= 3 && at - last.at < 400
+    last = { taps: drumsOn ? last.taps + 1 : detail, at }
     if (!first || last.taps === 1) return void (first = tap)
 
     const hasGone = !first.control.contains(document.elementFromPoint(first.x, first.y))
