@@ -201,6 +201,14 @@ test.each([
   expect([await mayTakePayment(), told]).toEqual([false, [reason]])
 })
 
+test('a balance counts as it is now, and is proposed only for the guest’s own order', async () => {
+  const { ready, payMethod, canSubmit } = open({ memberInfo: { ...member, balance: 10 } })
+  await ready
+  expect([payMethod.value, canSubmit.value]).toEqual(['balance', true])
+  const next = open({ memberInfo: { ...member, isFromLastOrder: true } })
+  expect(next.payMethod.value).toBe('cash')
+})
+
 test('a member who was deleted meanwhile can pay in cash, but not from the balance', async () => {
   const { payMethod, submitCheckout } = open({ memberInfo: member })
   db.exec('DELETE FROM members')

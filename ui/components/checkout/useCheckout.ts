@@ -1,5 +1,5 @@
 import { ElMessage } from 'element-plus'
-import { computed, ref } from 'vue'
+import { computed, reactive, ref } from 'vue'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo, yuanText } from '@/common/money'
@@ -22,6 +22,7 @@ import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/c
 import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
 import { readCouponTemplate } from '@/ui/lib/members/coupons'
 import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/memberLevel'
+import { rereadAccount } from '@/ui/lib/members/members'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { shortPayMethodLabels } from '@/ui/lib/payMethods'
 import { orderNoTaken } from '@/ui/lib/plainReason'
@@ -51,8 +52,10 @@ const tooMuchCash = 1_000_000
 export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) => void) {
   const settings = ref<CheckoutSettings>()
   const deposit = ref<Deposit | null>(null)
+  const { memberInfo } = request
+  const account = memberInfo && reactive({ ...memberInfo })
   const payMethod = ref<PayMethod>(
-    request.memberInfo && request.finalAmount > 0 ? 'balance' : 'cash',
+    memberInfo && !memberInfo.isFromLastOrder && request.finalAmount > 0 ? 'balance' : 'cash',
   )
   const remark = ref('')
   const submitting = ref(false)
@@ -72,7 +75,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     roundTo(Math.max(0, Number(deposit.value?.deposit ?? 0) - finalAmount)),
   )
   const amountDue = computed(() => roundTo(finalAmount - depositApplied.value))
-  const balance = roundTo(request.memberInfo?.balance)
+  const balance = computed(() => roundTo(account?.balance))
 
   const cashText = ref(String(Math.ceil(finalAmount)))
   const cashReceived = computed(() => roundTo(parseAmountInput(cashText.value)))
@@ -87,7 +90,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     if (paid.value) return true
     if (payMethod.value === 'cash') return cashReceived.value >= amountDue.value
     if (amountDue.value <= 0) return false
-    return payMethod.value !== 'balance' || balance >= amountDue.value
+    return payMethod.value !== 'balance' || balance.value >= amountDue.value
   })
 
   async function loadDepositInfo() {
@@ -115,6 +118,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const ready = Promise.all([
     loadCheckoutSettings().then((loaded) => (settings.value = loaded)),
     loadDepositInfo(),
+    account && rereadAccount(dbQuery, account),
   ])
 
   const soldOrder = (): WrittenOrder => ({
@@ -151,7 +155,6 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   }
 
   async function readMember(): Promise<SaleMember | null> {
-    const { memberInfo } = request
     if (!memberInfo || !settings.value) return null
     const stored = await readRow<{
       total_consume: number | null

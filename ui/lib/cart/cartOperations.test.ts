@@ -264,7 +264,8 @@ test('the next order keeps table, member, guests and mode, and nothing else', ()
     resumedOrderStatus: 'confirmed',
   })
   resetCart(cart)
-  expect(cart).toEqual({ ...emptyCart(), ...stays })
+  const currentMember = { ...stays.currentMember, isFromLastOrder: true }
+  expect(cart).toEqual({ ...emptyCart(), ...stays, currentMember })
 })
 
 describe('undo', () => {

@@ -197,7 +197,8 @@ export function switchOrderMode(cart: CartState, mode: OrderMode): string {
 
 /** Empties the cart for the next order; table, guests, mode and the member with its rate stay. */
 export function resetCart(cart: CartState) {
-  const { currentTable, currentMember, guestCount, orderMode } = cart
+  const { currentTable, guestCount, orderMode } = cart
+  const currentMember = cart.currentMember && { ...cart.currentMember, isFromLastOrder: true }
   Object.assign(cart, emptyCart(), { currentTable, currentMember, guestCount, orderMode })
   takeMemberRate(cart)
 }

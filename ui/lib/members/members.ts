@@ -15,6 +15,8 @@ export interface CartMember {
   discount?: number | null
   total_consume?: number | null
   isBirthdayMonth?: boolean
+  /** Still on the cart since the order before, and maybe not the guest of this one. */
+  isFromLastOrder?: boolean
 }
 
 export interface FoundMember extends CartMember {
@@ -38,4 +40,10 @@ export async function readCartMember(query: QueryRows, id: Id | null): Promise<C
     [id],
   )
   return member ? { ...member, isBirthdayMonth: isBirthdayMonth(member) } : null
+}
+
+/** Since the member was chosen, they may have recharged, or paid at another till. */
+export async function rereadAccount(query: QueryRows, member: CartMember): Promise<void> {
+  const reply = await query('SELECT balance, points FROM members WHERE id = ?', [member.id])
+  if (reply.success) Object.assign(member, reply.data?.[0])
 }

@@ -27,7 +27,7 @@ import { resumeOrder } from '@/ui/lib/cart/orders'
 import { computeCouponBlockReasons, meetsCouponThreshold, priceCart } from '@/ui/lib/cart/pricing'
 import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
-import type { CartMember } from '@/ui/lib/members/members'
+import { rereadAccount } from '@/ui/lib/members/members'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -256,12 +256,6 @@ export function useCart(onEdited: () => void = () => {}) {
     onEdited()
   }
 
-  /** Since the cart was saved, its member may have recharged, or paid at a table. */
-  async function rereadAccount(member: CartMember) {
-    const reply = await dbGet('SELECT balance, points FROM members WHERE id = ?', [member.id])
-    if (reply.success) Object.assign(member, reply.data)
-  }
-
   async function restoreCashierCache() {
     const text = localStorage.getItem(savedCartKey)
     if (text === null) return
@@ -274,7 +268,7 @@ export function useCart(onEdited: () => void = () => {}) {
     Object.assign(cart, saved)
     Object.assign(history, newHistory(saved.cartItems))
     onEdited()
-    if (cart.currentMember) void rereadAccount(cart.currentMember)
+    if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     if (!saved.cartItems.length) return
     // The browser writes its storage late: after a power cut a cart comes back that was sold.
     const orderNo = saved.newOrderNo
