@@ -8,7 +8,7 @@ const { click, due, findButton, goTo, press, query, run, says, scan } = onScreen
 
 beforeAll(async () => {
   app = await startApplication()
-  await app.page.setViewport({ width: 1366, height: 768 })
+  await app.page.setViewport({ width: 1366, height: 700 })
   await addStaff(app.page)
   await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 100), (902, '可乐', 6)`)
 })
@@ -91,8 +91,10 @@ describe('at the till', () => {
     await due('100.00')
 
     await app.page.keyboard.press('F10')
+    const change = await (await app.page.waitForSelector('::-p-text(找零)'))!.boundingBox()
     const button = await (await findButton('取消')).boundingBox()
     const keyboard = await (await app.page.$('.keyboard'))!.boundingBox()
+    expect(change!.y + change!.height).toBeLessThan(button!.y)
     expect(button!.y + button!.height).toBeLessThan(keyboard!.y)
   })
 })
