@@ -34,9 +34,17 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
   const guests = onScreen(() => display)
   await guests.says('欢迎光临')
 
-  await till.run(`UPDATE dishes SET name = '清蒸鲈鱼<i>'`)
+  await till.run(
+    `UPDATE dishes SET name = '清蒸鲈鱼<i>'`,
+    `INSERT INTO settings (key, value)
+     VALUES ('wechat_qrcode', 'data:image/gif;base64,R0lGODlhAQABAAAAACw=')`,
+  )
   await till.checkOut('微信')
   await guests.says('清蒸鲈鱼<i>')
+  await till.press('个人收款码')
+  await guests.says('请使用微信扫码支付')
+  await till.key('Escape')
+  await guests.says('欢迎光临')
   const { orderNo } = await till.showCode()
   await guests.says('请使用微信扫码支付')
   await display.waitForSelector('#paymentQRImage[src^="data:image"]', { visible: true })
