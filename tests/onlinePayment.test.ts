@@ -64,11 +64,40 @@ test('a sale by a pay code is booked in the code’s channel once the guest has 
   expect(await booked()).toEqual([['alipay', 6850]])
 })
 
-test('a cancelled code is closed; one that was paid at the last moment is warned of', async () => {
+test('a second touch on what cancelled the code does not confirm the sale under it', async () => {
+  const { page } = till.app
+  await page.setViewport({ width: 1366, height: 700 })
+  await till.showCode()
+  const { x, y } = await (await till.findButton('取消')).clickablePoint()
+  const session = await page.createCDPSession()
+  const begun = Date.now() / 1000
+  // Timed here: on a busy machine the second would come too late to be an accident.
+  const touch = async (x: number, timestamp: number) => {
+    for (const type of ['mousePressed', 'mouseReleased'] as const)
+      await session.send('Input.dispatchMouseEvent', {
+        ...{ type, x, y, timestamp },
+        ...{ button: 'left', clickCount: 1 },
+      })
+  }
+  await touch(x, begun)
+  await till.findButton('确认结账 (68.50元)')
+  await touch(x + 25, begun + 0.45)
+  await till.press('取消')
+  await till.due('68.50')
+})
+
+test('a cancelled code is closed; one that was paid at the last moment is booked', async () => {
   const cancelled = await till.showCode()
   await till.press('取消')
   await eventually(() => cancelled.status === 'closed', 'the order to be closed')
 
+  Object.assign(await till.showCode(), { status: 'success' })
+  await till.press('取消')
+  await till.says('结账成功')
+  expect(await booked()).toEqual([['wechat', 6850]])
+})
+
+test('a cancelled code of which nothing is known is warned of', async () => {
   till.relay.faults.set('query', { answer: { status: 502, body: '<h1>Bad Gateway</h1>' } })
   till.relay.pay((await till.showCode()).orderNo)
   await till.press('取消')
@@ -83,6 +112,7 @@ test.each<RelayFault['answer']>(['hang up', { status: 504, body: '{"message":"ti
     till.relay.faults.set('micropay', { answer })
     await scanPayCode()
     await till.says('请务必核实该笔支付状态后再手动结账')
+    await till.says(`商户订单号：${till.relay.orders.at(-1)!.outTradeNo}，金额：¥68.50`)
     expect([asked('micropay') - before, await booked()]).toEqual([1, []])
     for (const secret of [payCode, till.relay.config.apiSecret])
       expect(till.app.output()).not.toContain(secret)

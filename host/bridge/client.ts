@@ -1,4 +1,5 @@
 import '@/shell/pageGuard'
+import { lostReplies } from '@/common/lostReply'
 import type { Bridge } from './bridge'
 import { memberGroups, topLevelMembers } from './members'
 import { decode, encode } from './wire'
@@ -58,7 +59,7 @@ function connect(): void {
     const lost = [...replies.values()]
     replies.clear()
     waiting = []
-    for (const { reject } of lost) reject(new Error('与主程序的连接已中断'))
+    for (const { reject } of lost) reject(new Error(lostReplies.hostGone))
     setTimeout(connect, RECONNECT_AFTER)
   }
 }

@@ -16,6 +16,10 @@ export function refuse(reason: string): false {
   return false
 }
 
+/** For what somebody still has to put right by hand: it stays until it is closed. */
+export const leaveToStaff = (message: string) =>
+  ElMessage.warning({ message, duration: 0, showClose: true })
+
 /** `failure` is what stands before the reason, its colon included. */
 export function fail(failure: string, reason: string | undefined): false {
   ElMessage.error(failure + (reason || '未知错误'))

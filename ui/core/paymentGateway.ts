@@ -1,3 +1,4 @@
+import { lostReplies } from '@/common/lostReply'
 import type { PaymentChannel, PaymentResult } from '@/host/bridge/events'
 import { onHostEvent } from './events'
 
@@ -18,6 +19,13 @@ async function answer<T>(failure: string, call: () => Promise<T>, logged = failu
     return { success: false as const, message }
   }
 }
+
+/** The host waits longer for a sign of life than a guest at the till can. */
+const soon = <T>(call: Promise<T>): Promise<T> =>
+  Promise.race([
+    call,
+    new Promise<never>((_, reject) => setTimeout(reject, 10_000, new Error(lostReplies.silence))),
+  ])
 
 export async function isCloudSyncEnabled(): Promise<boolean> {
   try {
@@ -76,10 +84,10 @@ export const gatewayMicropay = (
   )
 
 export const queryGatewayPaymentOrder = (platformOrderNo: string) =>
-  answer('查询支付状态失败', () => window.mensaro.paymentGateway.queryOrder(platformOrderNo))
+  answer('查询支付状态失败', () => soon(window.mensaro.paymentGateway.queryOrder(platformOrderNo)))
 
 export const closeGatewayPaymentOrder = (platformOrderNo: string) =>
-  answer('关闭订单失败', () => window.mensaro.paymentGateway.closeOrder(platformOrderNo))
+  answer('关闭订单失败', () => soon(window.mensaro.paymentGateway.closeOrder(platformOrderNo)))
 
 /** Returns the function that ends the subscription. */
 export const onGatewayPaymentResult = (listener: (result: PaymentResult) => void) =>

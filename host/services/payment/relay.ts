@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { messageOf } from '@/common/error'
 import { isRecord, parseJson } from '@/common/json'
+import { lostReplies } from '@/common/lostReply'
 import { httpRequest } from '@/host/utils/http'
 
 export interface RelayAccount {
@@ -42,10 +43,7 @@ function addressOf(serverUrl: string, scheme: 'http' | 'ws', path: string): URL 
 export const socketAddress = ({ serverUrl, merchantNo }: RelayAccount): URL =>
   addressOf(serverUrl, 'ws', `/ws/payment/${encodeURIComponent(merchantNo)}`)
 
-/**
- * One signed request. The checkout knows a charge with an unknown outcome by how the failures
- * begin: "请求超时", "请求失败" and "解析响应失败".
- */
+/** One signed request. After a failure nobody knows whether it was carried out. */
 export async function sendRequest<Data>(
   { serverUrl, merchantNo, apiKey, apiSecret }: RelayAccount,
   method: 'GET' | 'POST',
@@ -69,11 +67,12 @@ export async function sendRequest<Data>(
     body: body && JSON.stringify(body),
     idleTimeout: IDLE_TIMEOUT,
   }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ETIMEDOUT') throw new Error('请求超时')
+    if (error.code === 'ETIMEDOUT') throw new Error(lostReplies.silence)
     // A name with several addresses fails with a code and no message.
-    throw new Error(`请求失败: ${messageOf(error) || error.code}`)
+    throw new Error(`${lostReplies.cutOff}: ${messageOf(error) || error.code}`)
   })
   const reply = parseJson(text)
-  if (!isRecord(reply) || !isFromRelay(reply)) throw new Error(`解析响应失败: ${excerpt(text)}`)
+  if (!isRecord(reply) || !isFromRelay(reply))
+    throw new Error(`${lostReplies.unreadable}: ${excerpt(text)}`)
   return { ...reply, success: reply.success === true } as Envelope<Data>
 }

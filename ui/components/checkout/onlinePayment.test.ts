@@ -25,6 +25,8 @@ const gateway = {
   refusal: '',
   charge: {} as object,
   delay: 0,
+  /** It takes orders, and then answers nothing more. */
+  silent: false,
   push: (() => {}) as (result: PaymentResult) => void,
   set(orderNo: string, status: Status) {
     gateway.orders.get(orderNo)!.status = status
@@ -50,11 +52,12 @@ const paymentGateway = {
     gateway.refusal
       ? after({ success: false, message: gateway.refusal })
       : after({ success: true, data: { orderNo: open(order), ...gateway.charge } }),
-  queryOrder: async (orderNo: string) => ({
-    success: true,
-    data: { orderNo, status: gateway.orders.get(orderNo)!.status },
-  }),
+  queryOrder: async (orderNo: string) => {
+    if (gateway.silent) await new Promise(() => {})
+    return { success: true, data: { orderNo, status: gateway.orders.get(orderNo)!.status } }
+  },
   closeOrder: async (orderNo: string) => {
+    if (gateway.silent) await new Promise(() => {})
     const order = gateway.orders.get(orderNo)!
     if (order.status === 'success') return { success: false, message: '订单已支付' }
     order.status = 'closed'
@@ -78,7 +81,7 @@ beforeEach(() => {
       },
     },
   })
-  Object.assign(gateway, { refusal: '', charge: {}, delay: 0 })
+  Object.assign(gateway, { refusal: '', charge: {}, delay: 0, silent: false })
   gateway.orders.clear()
   answer.confirm = async () => 'confirm'
   told.length = 0
@@ -161,7 +164,7 @@ test('leaving closes what could still take money, and forgets no payment', async
   gateway.set('P2', 'success')
   waiting.leave()
   await wait(1)
-  expect(told).toEqual(['支付订单关闭失败，顾客二维码可能仍有效，请人工核对是否收到付款'])
+  expect(paid).toMatchObject([{ payment: { platformOrderNo: 'P2' } }])
 
   const succeeded = await showCode()
   await wait(1)
@@ -169,7 +172,20 @@ test('leaving closes what could still take money, and forgets no payment', async
   gateway.push({ orderNo: 'P3', status: 'success' })
   await wait(0)
   succeeded.leave()
-  expect(paid).toHaveLength(1)
+  expect(paid).toHaveLength(2)
+})
+
+/** What the staff have to look up, once nobody knows about an order. */
+const numbersOf = (orderNo: string) =>
+  `。商户订单号：${gateway.orders.get(orderNo)!.outTradeNo}，金额：¥58.00`
+
+test('a code that a silent line leaves open is told with its number', async () => {
+  const { leave } = await showCode()
+  gateway.silent = true
+  leave()
+  await wait(30)
+  const warning = '支付订单关闭失败，顾客二维码可能仍有效，请人工核对是否收到付款'
+  expect(told).toEqual([warning + numbersOf('P1')])
 })
 
 test('a refused code can be asked for again, under a new number', async () => {
@@ -229,12 +245,21 @@ test('a code whose customer still has to confirm is asked after', async () => {
   expect([gateway.orders.get('P2')!.status, paid.length]).toEqual(['closed', 1])
 })
 
+test('a silent line keeps the cashier for no more than 90 seconds', async () => {
+  gateway.charge = { needQuery: true }
+  gateway.silent = true
+  const { barcodeSubmitting } = await scan()
+  await wait(90)
+  const warning = '支付超时，请务必核实该笔支付状态后再手动结账'
+  expect([barcodeSubmitting.value, told.at(-1)]).toEqual([false, warning + numbersOf('P1')])
+})
+
 test.each([
-  ['余额不足', '余额不足'],
-  ['请求超时', '支付超时，请务必核实该笔支付状态后再手动结账'],
+  ['余额不足', /^余额不足$/],
+  ['请求超时', /^支付超时，请务必核实该笔支付状态后再手动结账。商户订单号：\d+，金额：¥58.00$/],
 ])('a charge refused with %s is told as %s', async (refusal, message) => {
   gateway.refusal = refusal
   await scan()
-  expect(told).toEqual([message])
+  expect(told).toEqual([expect.stringMatching(message)])
   expect(paid).toEqual([])
 })

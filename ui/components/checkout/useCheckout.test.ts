@@ -8,11 +8,9 @@ import { useCheckout } from './useCheckout'
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => {
-  const tell = (text: string) => void told.push(text)
-  return {
-    ElMessage: { success: tell, warning: tell, error: tell, info: tell },
-    ElMessageBox: { alert: async (text: string) => tell(text) },
-  }
+  const tell = (said: string | { message: string }) =>
+    void told.push(typeof said === 'string' ? said : said.message)
+  return { ElMessage: { success: tell, warning: tell, error: tell, info: tell } }
 })
 const print = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('@/ui/core/printing/kitchenTickets', async (importOriginal) => ({
@@ -144,6 +142,19 @@ test('a sale that stands takes no second payment, and hides none', async () => {
   expect(sales()).toHaveLength(1)
 })
 
+test('a payment that comes too late for its sale is told of', async () => {
+  const payment = { outTradeNo: 'T1', platformOrderNo: 'P1' }
+  const online = { channel: 'alipay', amount: 68.5, payment } as const
+  const [sold, left] = [open(), open()]
+  await sold.submitCheckout()
+  left.leave()
+  told.length = 0
+  await sold.submitCheckout(online)
+  await left.submitCheckout(online)
+  const warning = expect.stringMatching(/^收款未入账.*P1/)
+  expect([told, sales().length]).toEqual([[warning, warning], 1])
+})
+
 test('a pay code is no amount of cash, nor does a second Enter book any', async () => {
   const { cashText, change, canSubmit, submitCheckout } = open()
   cashText.value = '134567890123456789'
@@ -157,13 +168,13 @@ test('a pay code is no amount of cash, nor does a second Enter book any', async 
 
 test('money taken online is not forgotten when the sale is refused', async () => {
   const payment = { outTradeNo: 'T1', platformOrderNo: 'P1' }
-  const { submitCheckout, mayTakePayment, warnOfUnbookedPayment, canSubmit } = open(order)
+  const { submitCheckout, mayTakePayment, leave, canSubmit } = open(order)
   expect(await mayTakePayment()).toBe(true)
   db.exec(`UPDATE orders SET updated_at = '2026-03-01 12:05:00'`)
   expect(await mayTakePayment()).toBe(false)
   await submitCheckout({ channel: 'alipay', amount: 68.5, payment })
   expect(told.at(-1)).toBe('结账失败：该订单已在其他窗口被取用或修改，请刷新后重新取单')
-  warnOfUnbookedPayment()
+  leave()
   expect(told.at(-1)).toContain('平台单号：P1')
 
   db.exec(`UPDATE orders SET updated_at = '2026-03-01 12:00:00'`)

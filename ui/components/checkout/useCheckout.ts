@@ -4,9 +4,8 @@ import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo, yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
-import { showNotice } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
@@ -63,6 +62,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   /** Without its deposit the guest would pay that part twice, so this opening takes no money. */
   let depositFailure: string | undefined
   let committed = false
+  let hasLeft = false
   let paymentSent = false
   let newOrderNo = request.newOrderNo ?? generateOrderNo()
   let customerNo: string | null = null
@@ -221,7 +221,11 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
 
   /** Writes the sale. After the commit printing goes on by itself, and the next sale can begin. */
   async function submitCheckout(online?: PaidOnline) {
-    if (online) paid.value = online
+    if (online) {
+      // A code may have been paid after the cashier had given it up.
+      if (hasLeft || paid.value || submitting.value || committed) return warnOfUnbooked(online)
+      paid.value = online
+    }
     if (submitting.value) return
     if (committed) return refuse('本次结账已完成，请勿重复提交')
     if (isCash.value && cashReceived.value >= tooMuchCash) {
@@ -264,7 +268,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       paymentSent = !!paid.value
       if ((await storeOrderOnce(order, statements)) === 'found') {
         ElMessage.warning('本单此前已入账，请勿重复收款')
-        if (isNewPayment) warnOfUnbookedPayment()
+        if (isNewPayment && paid.value) warnOfUnbooked(paid.value)
       }
 
       committed = true
@@ -295,16 +299,19 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     }
   }
 
-  /** A payment that reached no order must not be forgotten with the dialog. */
-  function warnOfUnbookedPayment() {
-    if (!paid.value || committed) return
-    const { amount, payment } = paid.value
+  function warnOfUnbooked({ amount, payment }: PaidOnline) {
     const number = payment?.platformOrderNo ?? payment?.outTradeNo ?? '无'
-    void showNotice(
-      `已在线收款 ${yuanText(amount)}，但订单未入账。\n平台单号：${number}\n请核实后退款，或重新结账时勿再次收款。`,
-      '收款未入账',
-      '知道了',
+    leaveToStaff(
+      `收款未入账：已在线收款 ${yuanText(amount)}，平台单号：${number}。请核实后退款，或重新结账时勿再次收款`,
     )
+  }
+
+  /** A payment that reached no order must not be forgotten with the dialog. */
+  function leave() {
+    hasLeft = true
+    // Only now may the cart's price follow the points that the member really has.
+    if (memberInfo) Object.assign(memberInfo, account)
+    if (paid.value && !committed) warnOfUnbooked(paid.value)
   }
 
   return {
@@ -323,6 +330,6 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     canSubmit,
     mayTakePayment,
     submitCheckout,
-    warnOfUnbookedPayment,
+    leave,
   }
 }

@@ -15,6 +15,7 @@ import {
   queryGatewayPaymentOrder,
   type PaymentChannel,
 } from '@/ui/core/paymentGateway'
+import { endPayment } from './endPayment'
 import type { PaidOnline } from './useCheckout'
 
 const lifetimeSeconds = 300
@@ -48,20 +49,24 @@ export function useQrPayment(
     window.clearInterval(poll)
   }
 
-  /** Closes the gateway order; a code that may still take money is told to the cashier. */
-  async function closeOrder(warning: string): Promise<boolean> {
-    if (!platformOrderNo) return true
-    const reply = await closeGatewayPaymentOrder(platformOrderNo)
-    if (!reply.success) ElMessage.warning({ message: warning, duration: 8000, showClose: true })
-    return reply.success
-  }
-
   /** A success that was seen once is reported once, whatever is pressed meanwhile. */
   function reportPaid(payment: PaidOnline['payment'] = { outTradeNo, platformOrderNo }) {
     window.clearTimeout(report)
     if (reported) return
     reported = true
     onPaid({ channel, amount, payment })
+  }
+
+  /** Takes the code back. One that was paid at the last moment still counts. */
+  async function endCode(warning: string) {
+    if (!platformOrderNo) return 'closed'
+    void screen.showIdle()
+    const outcome = await endPayment({ outTradeNo, platformOrderNo }, amount, warning)
+    if (outcome === 'paid') {
+      succeed('支付成功！')
+      reportPaid()
+    }
+    return outcome
   }
 
   function handleStatus(next: PaymentResult['status']) {
@@ -100,7 +105,7 @@ export function useQrPayment(
     if (status.value !== 'pending') return
     status.value = 'closed'
     ElMessage.warning('订单已超时')
-    await closeOrder('超时关单失败，顾客二维码可能仍有效，请人工核对是否收到该笔付款')
+    await endCode('超时关单失败，顾客二维码可能仍有效，请人工核对是否收到该笔付款')
   }
 
   async function create() {
@@ -148,11 +153,11 @@ export function useQrPayment(
     if (!(await confirmAction('请确认顾客已完成支付', choice)) || status.value !== 'pending') return
     stop()
     status.value = 'success'
-    const closed = await closeOrder(
+    const outcome = await endCode(
       '网关订单关闭失败，顾客二维码可能仍有效，请提醒顾客勿再扫码并在平台侧核对',
     )
     // An order that could be closed was never paid: a refund must not look for money there.
-    reportPaid(closed ? null : undefined)
+    reportPaid(outcome === 'closed' ? null : undefined)
   }
 
   /** Ends the wait. A payment already seen is reported instead. */
@@ -161,7 +166,7 @@ export function useQrPayment(
     attempt++
     stop()
     if (status.value === 'pending' || status.value === 'refused') {
-      void closeOrder('支付订单关闭失败，顾客二维码可能仍有效，请人工核对是否收到付款')
+      void endCode('支付订单关闭失败，顾客二维码可能仍有效，请人工核对是否收到付款')
     }
     status.value = 'closed'
   }
