@@ -1,4 +1,4 @@
-import type { ElementHandle, KeyInput, Page } from 'puppeteer-core'
+import type { ElementHandle, KeyInput, Locator, Page } from 'puppeteer-core'
 import type { SqlParams } from '@/common/sql'
 
 /** What is being read, or is opening or closing. */
@@ -6,12 +6,33 @@ const unsettled = '.el-loading-mask, :is([class*="fade-"], [class*="zoom-"])[cla
 
 /** What a user does on a page, and a look behind it; `page` is asked at every step. */
 export function onScreen(page: () => Page) {
+  let inDialog: { x: number; y: number; at: number } | null = null
+
+  /**
+   * Who closed a dialog looks before pressing what lay under it: the pages take anything faster for
+   * an accident.
+   */
+  async function tap(target: Locator<Element>) {
+    const place = await (
+      await target.waitHandle()
+    ).evaluate((each) => {
+      const { x, y, width, height } = each.getBoundingClientRect()
+      return { x: x + width / 2, y: y + height / 2, inDialog: !!each.closest('.el-overlay') }
+    })
+    if (inDialog && Math.hypot(place.x - inDialog.x, place.y - inDialog.y) < 60) {
+      const early = inDialog.at + 600 - Date.now()
+      await new Promise((resolve) => setTimeout(resolve, early))
+    }
+    await target.click()
+    inDialog = place.inDialog ? { ...place, at: Date.now() } : null
+  }
+
   /** A list that is being read swallows clicks. */
   async function click(selector: string) {
     await page().waitForFunction(() =>
       [...document.querySelectorAll('.el-loading-mask')].every((mask) => !mask.checkVisibility()),
     )
-    await page().locator(selector).click()
+    await tap(page().locator(selector))
   }
 
   /**
@@ -68,7 +89,7 @@ export function onScreen(page: () => Page) {
 
     /** Presses the button, tab, option or box with exactly this text, its hot key aside. */
     async press(text: string, within?: string) {
-      await (await find(pressable, text, within)).asLocator().click()
+      await tap((await find(pressable, text, within)).asLocator())
     },
 
     /** Presses a key once the screen has come to rest. */
