@@ -70,14 +70,12 @@ test('a second touch on what cancelled the code does not confirm the sale under 
   await till.showCode()
   const { x, y } = await (await till.findButton('取消')).clickablePoint()
   const session = await page.createCDPSession()
+  const press = { y, button: 'left', clickCount: 1 } as const
   const begun = Date.now() / 1000
   // Timed here: on a busy machine the second would come too late to be an accident.
   const touch = async (x: number, timestamp: number) => {
     for (const type of ['mousePressed', 'mouseReleased'] as const)
-      await session.send('Input.dispatchMouseEvent', {
-        ...{ type, x, y, timestamp },
-        ...{ button: 'left', clickCount: 1 },
-      })
+      await session.send('Input.dispatchMouseEvent', { ...press, type, x, timestamp })
   }
   await touch(x, begun)
   await till.findButton('确认结账 (68.50元)')
