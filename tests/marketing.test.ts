@@ -83,6 +83,7 @@ test('a promotion of each kind changes the price at the cashier as its editor sa
 
   await begin('优惠券', '新增优惠券', '九元券')
   await press('代金券')
+  await enter('优惠内容', '9')
   await save('九元券')
   await press('发放')
   await enter('会员手机号', '13800000001')
