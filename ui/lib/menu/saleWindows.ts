@@ -27,7 +27,7 @@ export function saleWindowProblem(periods: TimePeriod[]): string | undefined {
   for (const { dateRange, times } of periods) {
     for (const { start, end } of times) {
       if (!start !== !end) return '可售时段需同时填写开始和结束时间'
-      if (!start || !end || minutes(start) <= minutes(end)) continue
+      if (!start || !end || minutes(start) < minutes(end)) continue
       const nextDay = minutes(end) ? ` 和 00:00 至 ${end} 两个时段` : ''
       return `可售时段不能跨过午夜：请把 ${start} 至 ${end} 改为 ${start} 至 23:59${nextDay}`
     }
