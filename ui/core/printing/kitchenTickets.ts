@@ -1,8 +1,8 @@
-import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
+import { leaveToStaff } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
@@ -91,8 +91,7 @@ async function missed(orderNo: string, reason: string): Promise<KitchenResult> {
     orderNo,
   ])
   if (!lines.success || kitchenLines(lines.data, true).length > 0) {
-    const message = `厨房单没有打印：${reason}。请通知后厨，并检查打印机`
-    ElMessage.warning({ message, duration: 0, showClose: true })
+    leaveToStaff(`厨房单没有打印：${reason}。请通知后厨，并检查打印机`)
   }
   return { printed: false, reason }
 }

@@ -1,9 +1,8 @@
-import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
 import { fenText, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
@@ -35,10 +34,6 @@ import { depositAdvice } from './labels'
 import { pollRefundStatus, refundThroughRelay } from './relayRefund'
 
 const module = '订单管理'
-
-/** For what somebody still has to put right by hand: it stays until it is closed. */
-const leaveToStaff = (message: string) =>
-  ElMessage.warning({ message, duration: 0, showClose: true })
 
 function warnOfGoneDishes(names: string[]) {
   if (names.length) leaveToStaff(`菜品「${names.join('」「')}」已不存在，库存未回填`)
