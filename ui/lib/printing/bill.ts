@@ -15,6 +15,8 @@ interface Bill {
   fees: PrintedFee[]
   /** From the dishes to what is paid, which is the last. */
   totals: TotalRow[]
+  /** Whether the order's discount was given, and not a promotion in its place. */
+  isDiscounted: boolean
   /** Empty when nothing was paid, or not yet. */
   payMethod: string
 }
@@ -90,6 +92,7 @@ export function composeBill(order: PrintedOrder, sold: PrintedLine[], namesDisco
       ...(depositFen > 0 ? [{ label: '押金抵扣', text: `-${fenText(depositFen)}` }] : []),
       { label: paid ? '实付' : '应付', text: fenText(dueFen) },
     ],
+    isDiscounted,
     payMethod:
       paid && !byDepositAlone ? payMethodLabel(order.pay_method || order.payment_method) : '',
   }

@@ -58,6 +58,18 @@ test('a receipt lists what leads to its total, and nothing that does not', () =>
   expect(totals({ showTotal: false })).not.toMatch(/原价|实付/)
 })
 
+test("a receipt names a member's discount only when it was given", () => {
+  const data = { ...receipt, body: { showMember: true } }
+  const paid = (final_amount: number) => {
+    const sale = { ...order, member_name: '王芳', discount_rate: 9, discount_amount: 5.6 }
+    return textOf(
+      generateReceiptHtml({ ...sale, final_amount }, [noodles], template('receipt', data)),
+    )
+  }
+  expect(paid(50.4)).toContain('会员： 王芳 (9折)')
+  expect(paid(36)).not.toContain('9折')
+})
+
 test('names and template texts from outside stay text', () => {
   const attack = `<img src=x onerror="alert(1)">`
   const family = 'x;}</style><script>'

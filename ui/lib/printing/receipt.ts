@@ -35,7 +35,7 @@ export function generateReceiptHtml(
 ): string {
   const { data, header, body, footer, fontSize } = ticketSections(template)
   const bill = composeBill(order, lines, !!footer.showDiscount)
-  const rate = Number(order.discount_rate ?? 0)
+  const rate = bill.isDiscounted ? Number(order.discount_rate) : 0
   const member = `${order.member_name}${rate > 0 && rate < 10 ? ` (${rate}折)` : ''}`
   const item = (line: PrintedLine) => {
     const spec = formatSpecText(line)

@@ -26,6 +26,7 @@ const testPage = (bodyStyle: string, content: Markup): string =>
           }
           .ruler {
             overflow: hidden;
+            white-space: nowrap;
           }
           .row {
             display: flex;
