@@ -78,6 +78,9 @@ test('a returned dish is gone, and what it took from a promotion is not named', 
   expect(await totals()).toBe('原价¥100.00 优惠-¥20.00 实付¥80.00')
   returnDish(1, 0)
   expect(await totals()).toBe('原价¥0.00 实付¥0.00')
+
+  db.exec(`UPDATE orders SET status = 'split', final_amount = 80`)
+  await expect(readReceipt('D1')).rejects.toThrow('菜品已转到目标订单')
 })
 
 test("an order from outside is charged none of the store's fees", async () => {

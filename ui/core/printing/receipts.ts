@@ -128,6 +128,8 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
     [orderNo],
   )
   if (!stored.success || !stored.data) throw new Error('获取订单信息失败')
+  // What was returned before may still lie in it, and its last amounts.
+  if (['merged', 'split'].includes(stored.data.status!)) throw new Error('菜品已转到目标订单')
   const lines = await dbQuery<PrintedLine & { refund_time: string | null }>(
     `SELECT oi.*, c.name AS category_name FROM order_items oi
      LEFT JOIN dishes d ON d.id = oi.dish_id

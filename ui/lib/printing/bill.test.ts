@@ -92,6 +92,12 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     '原价¥0.00 实付¥0.00',
   ],
   [
+    'no dish left but a gift',
+    { service_fee: 30, final_amount: 0 },
+    [dish(20, { is_gift: 1 })],
+    '原价¥0.00 实付¥0.00',
+  ],
+  [
     'an order that is still open',
     { status: 'confirmed', final_amount: 42 },
     [dish(42)],

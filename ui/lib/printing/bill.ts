@@ -30,9 +30,9 @@ const sumFen = (rows: { amount: number }[]): number =>
 const printedFen = (line: PrintedLine): number =>
   computeItemsOriginalFen([{ ...line, price: line.price ?? 0 }])
 
-/** An order that was emptied and paid back still has its room's fee on record. */
+/** An order that was emptied, but for a gift, and paid back still has its room's fee on record. */
 function feesOf({ fees = [], service_fee, final_amount }: PrintedOrder, lines: PrintedLine[]) {
-  if (!lines.length && !final_amount) return []
+  if (!final_amount && !lines.some(({ subtotal }) => subtotal)) return []
   const amount = Number(service_fee)
   return amount > 0 ? [...fees, { fee_name: '服务费', amount }] : fees
 }
