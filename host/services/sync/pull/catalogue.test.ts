@@ -120,6 +120,12 @@ test("a till's own dish and combo are bound when they come back, and reach the o
 
   second.db.exec('UPDATE combo_packages SET status = 0')
   expect(await second.pushed(['combo_package'])).toEqual({})
+  first.db.exec('UPDATE combo_packages SET price = 40')
+  await first.sync.push()
+  await second.sync.pull()
+  expect(second.rows('SELECT price, status FROM combo_packages')).toEqual([
+    { price: 40, status: 0 },
+  ])
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Row } from '@/host/db/connection'
 import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
@@ -119,6 +120,11 @@ export const combos = applier((target, change) => {
   const row = findSellable(target, change, 'combo_package', 'local_combo_id')
   if (row === 'deleted') return
   if (!row || isClean(row)) return write(target, withKnownCategory(target, change), row)
+  // Switching off another's combo never goes up, so that row stays dirty and still takes the rest.
+  if (findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row.id)) {
+    const fields = whenPresent(withKnownCategory(target, change).data, target.columns)
+    return updateRow(target, row, { ...withoutStock(fields), ...mapping(change) })
+  }
   // Bound without its store it would pass for head office's, and its edits would never go up.
   updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
 })
