@@ -65,6 +65,22 @@ test("two tills' deposits are filed apart, and one that was sent keeps its numbe
   ])
 })
 
+test('coupons that two tills issued before they were connected stay apart', async () => {
+  const { office, ...first } = await tillAndOffice()
+  const second = openTill(office)
+  for (const [index, { db }] of [first, second].entries()) {
+    db.exec(`
+      INSERT INTO members (id, phone) VALUES (1, '${index}');
+      INSERT INTO member_coupons (member_id, coupon_id, coupon_no) VALUES (1, 1, 'CP000000000000001')`)
+  }
+  for (let round = 0; round < 2; round++)
+    for (const { sync } of [first, second]) await sync.syncCycle()
+  expect(office.rows('member_coupon').map(({ data }) => data.couponNo)).toEqual([
+    'CP000000000000001',
+    'CP000420200000001',
+  ])
+})
+
 test("a member's ledger waits until the pull has brought the member's cloud id", async () => {
   const { office, db, sync, pushed } = await tillAndOffice()
   db.exec(`

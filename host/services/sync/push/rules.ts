@@ -99,6 +99,15 @@ function numberDeposits({ db, config }: Engine): void {
   ).run(config.deviceNo)
 }
 
+/** The tills of a store give the same numbers to coupons until it is connected. */
+function numberCoupons({ db, config }: Engine): void {
+  db.prepare(
+    `UPDATE member_coupons AS t SET coupon_no = ${couponNoSql}
+     WHERE coupon_no IS NULL
+       OR (? > 1 AND coupon_no GLOB 'CP0000000*' AND server_id IS NULL AND ${isDue('t')})`,
+  ).run(config.deviceNo)
+}
+
 const activitiesOf = (db: Connection, order: Row) =>
   db
     .prepare(
@@ -138,10 +147,7 @@ export const pushRules: Record<PushedType, PushRule> = {
   },
   member_coupon: {
     ...ledger({ coupon_id: 'coupons' }),
-    prepare: ({ db }) =>
-      db
-        .prepare(`UPDATE member_coupons SET coupon_no = ${couponNoSql} WHERE coupon_no IS NULL`)
-        .run(),
+    prepare: numberCoupons,
   },
 
   dish: {
