@@ -66,6 +66,14 @@ test('cleared data leave the file too, or the owner is told', async () => {
   expect(told.at(-1)).toBe('数据已清空，但数据库文件未能压缩，旧数据仍留在文件中：磁盘已满')
 })
 
+test('nothing is cleared that head office has yet to hear of', async () => {
+  const sync = { getStatus: async () => ({ enabled: true }), push: async () => refused('断网') }
+  Object.assign(window.mensaro, { sync })
+  expect(await clearBusinessData()).toBe(false)
+  expect(told.at(-1)).toContain('断网')
+  expect(count('members')).toBe(1)
+})
+
 test.each([
   [refused('已取消', 'CANCELLED'), []],
   [refused('文件为空，无法导入'), ['文件为空，无法导入']],

@@ -107,10 +107,15 @@ export async function restoreBackup(): Promise<void> {
 }
 
 async function backUpAndClear(): Promise<boolean> {
+  const { sync } = window.mensaro
+  const { enabled, storeId } = await sync.getStatus()
+  // A recharge that has not gone up would be lost.
+  const sent = enabled && (await sync.push())
+  if (sent && !sent.success)
+    return fail('数据未能先上传总部，已取消清空操作（停止云端同步后仍可清空）：', sent.message)
   const copy = await window.mensaro.backup.create()
   if (!copy.success) return fail('自动备份失败，已取消清空操作：', copy.message)
 
-  const { storeId } = await window.mensaro.sync.getStatus()
   const { tableCount, statements } = await planClearing(dbQuery, !!storeId)
   const reply = await dbTransaction(statements)
   if (!reply.success) return fail('清空数据失败：', reply.error || '事务回滚，数据未受影响')
@@ -118,7 +123,7 @@ async function backUpAndClear(): Promise<boolean> {
   forgetSavedCart()
   window.mensaro.table.notifyChanged()
   // The chain's members went too. Without a watermark head office sends them again.
-  await window.mensaro.sync.saveConfig({ lastSyncTime: '' })
+  await sync.saveConfig({ lastSyncTime: '' })
   await addLog({
     module: '数据管理',
     action: '清空数据',
@@ -128,7 +133,8 @@ async function backUpAndClear(): Promise<boolean> {
   // Until the file is written anew it keeps the deleted rows, and hands them to its next backups.
   const compacted = await dbRun('VACUUM')
   await dbRun('PRAGMA wal_checkpoint(PASSIVE)')
-  if (storeId) void window.mensaro.sync.pull()
+  // Until they are back, a guest who registered again would lose his balance everywhere.
+  if (enabled) await sync.pull()
   if (compacted.success) return succeed('数据已清空，已自动创建备份')
   fail('数据已清空，但数据库文件未能压缩，旧数据仍留在文件中：', compacted.error)
   return true
