@@ -66,8 +66,10 @@ function resolve(db: Connection, conflict: Conflict, strategy: string): boolean 
 export function handleConflicts({ db, config, journal }: Engine, conflicts: Conflict[]): void {
   if (conflicts.length === 0) return
   log.debug(`检测到 ${conflicts.length} 条冲突`)
-  for (const { dataType } of conflicts)
-    journal.recordFailure('push', textOf(dataType), 1, '数据冲突')
+  for (const { dataType, reason } of conflicts) {
+    const words = ['数据冲突', textOf(reason)].filter(Boolean).join('：')
+    journal.recordFailure('push', textOf(dataType), 1, words)
+  }
   const { strategy } = config
   if (strategy === 'MANUAL') return journal.send('sync:conflicts', conflicts)
   const resolved = db.transaction(() => conflicts.filter((each) => resolve(db, each, strategy)))

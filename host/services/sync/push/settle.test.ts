@@ -96,7 +96,7 @@ test('a parked dish is found by its cloud id, reported, and goes again only afte
   await sync.push(['dish'])
   expect(reasons()).toEqual([
     '服务端处理失败',
-    '数据冲突',
+    `数据冲突：${OWNERSHIP}`,
     '归属类拒绝（全局/他店数据），已标记冲突不再重推，人工修改后自动重推',
   ])
   expect(sync.journal.readSyncLog(1)).toMatchObject([
