@@ -65,7 +65,13 @@ interface Split {
   operatorId: Id | null
 }
 
-const insertTargetOrder = (split: Split, guests: number, now: string): GuardedStatement =>
+/** It began with the order that it leaves, and so keeps that one's promotions. */
+const insertTargetOrder = (
+  split: Split,
+  source: OpenOrder,
+  guests: number,
+  now: string,
+): GuardedStatement =>
   mustChangeRow(
     insertInto('orders', {
       order_no: split.newOrderNo,
@@ -75,7 +81,7 @@ const insertTargetOrder = (split: Split, guests: number, now: string): GuardedSt
       employee_id: split.operatorId,
       operator_id: split.operatorId,
       remark: '拆台转入',
-      order_time: now,
+      order_time: source.order_time ?? now,
       created_at: now,
       updated_at: now,
     }),
@@ -86,12 +92,13 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
   const { moves } = split
   const openOrders = await readOpenOrders(query, split.from)
   const sourceOrderNos = [...new Set(moves.map(({ line }) => line.order_no))]
+  const sourceOrders = sourceOrderNos.map((orderNo) => {
+    const order = openOrders.find(({ order_no }) => order_no === orderNo)
+    if (!order) throw new Error(sourceChanged(orderNo))
+    return order
+  })
   const sources = await Promise.all(
-    sourceOrderNos.map((orderNo) => {
-      const order = openOrders.find(({ order_no }) => order_no === orderNo)
-      if (!order) throw new Error(sourceChanged(orderNo))
-      return leaveSource(query, order, moves, now)
-    }),
+    sourceOrders.map((order) => leaveSource(query, order, moves, now)),
   )
 
   const guests = openOrders[0].guest_count || 1
@@ -102,7 +109,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     guest_count: guests,
   }
   const statements = [
-    ...(joined ? [] : [insertTargetOrder(split, guests, now)]),
+    ...(joined ? [] : [insertTargetOrder(split, sourceOrders[0], guests, now)]),
     ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
     ...sources.flatMap((source) => source.statements),
     ...(await repriceOrder(query, target, {

@@ -235,6 +235,7 @@ describe('splitting', () => {
       table_id: 2,
       status: 'confirmed',
       remark: '拆台转入',
+      order_time: earlier,
       final_amount: 30 - 3 + 4 + 3,
     })
     expect(line(1)).toMatchObject({ quantity: 2, subtotal: 60 })
