@@ -1,4 +1,5 @@
 import type { Id } from '@/common/id'
+import { DAY_MS } from '@/common/time'
 import type { MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -77,6 +78,10 @@ export const guestsOf = (cart: CartState): number =>
 
 export const beginningOf = ({ orderTime }: CartState): Date =>
   orderTime ? new Date(orderTime) : new Date()
+
+/** Dishes that were never stored and stood on the till for hours, overnight as a rule. */
+export const isLeftOver = (cart: CartState): boolean =>
+  !cart.resumedOrderNo && Date.now() - beginningOf(cart).getTime() > DAY_MS / 4
 
 /** A line without its stored order: neither printed nor served. */
 export function asNewLine(line: CartLine): CartLine {

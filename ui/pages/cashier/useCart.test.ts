@@ -201,6 +201,18 @@ describe('a happy hour', () => {
     expect(await begin()).toBe(68)
   })
 
+  test('ends for dishes that were left on the till overnight', async () => {
+    at('17:30:00')
+    const { cart, price, ...cashier } = await openPage()
+    cashier.addDishToCart({ dish: fish })
+    await cashier.settled()
+    expect(price.value.finalAmount).toBe(34)
+    vi.setSystemTime('2026-03-03T09:00:00')
+    cashier.addDishToCart({ dish: fish })
+    await cashier.settled()
+    expect([price.value.finalAmount, cart.orderTime]).toEqual([136, '2026-03-03 09:00:00'])
+  })
+
   test('counts for its orders however often they are taken back', async () => {
     at('17:59:50')
     const { cart, price, ...cashier } = await openPage()

@@ -10,7 +10,13 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
-import { beginningOf, emptyCart, type CartState, type ResumedOrder } from '@/ui/lib/cart/cart'
+import {
+  beginningOf,
+  emptyCart,
+  isLeftOver,
+  type CartState,
+  type ResumedOrder,
+} from '@/ui/lib/cart/cart'
 import {
   canRedo,
   canUndo,
@@ -56,6 +62,11 @@ export function useCart(onEdited: () => void = () => {}) {
   watch(
     cart,
     () => {
+      if (isLeftOver(cart)) {
+        // Or today's order would have yesterday's promotions, and lie in yesterday's books.
+        cart.orderTime = localNow()
+        readRules(beginningOf(cart))
+      }
       const plain = toRaw(cart)
       recordLines(history, plain.cartItems)
       try {
