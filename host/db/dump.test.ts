@@ -115,6 +115,7 @@ test('a dump that was cut off anywhere raises', async () => {
 test.each([
   "/* ; */ -- ;\n attach 'stolen.db' AS other; CREATE TABLE other.loot (id);",
   "VACUUM INTO 'stolen.db'",
+  "VACUUM INTO 'stolen.db' /* ;",
 ])('a script that goes on with %j is refused before it writes a file', async (statement) => {
   const script = `CREATE TABLE a (id); ${statement.replace('stolen.db', file('stolen.db'))}`
   await expect(load(script, 'draft.db')).rejects.toThrow('写入其他文件')

@@ -139,8 +139,8 @@ export async function loadDump(db: Connection, dump: string): Promise<void> {
     db.exec(waiting.slice(0, end))
     waiting = waiting.slice(end)
   }
-  // The last statement may lack its semicolon.
-  endOfStatements(`${waiting}\n;`)
+  // The last statement may lack its semicolon, and a comment in it its end.
+  endOfStatements(`${waiting}\n*/;`)
   db.exec(waiting)
   if (db.inTransaction) throw new Error('备份文件不完整')
 }
