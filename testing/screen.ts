@@ -92,6 +92,30 @@ export function onScreen(page: () => Page) {
       await tap((await find(pressable, text, within)).asLocator())
     },
 
+    /** Touches this button, and half a second later what has taken its place. */
+    async touchTwice(text: string) {
+      const button = await find(pressable, text)
+      const { x, y } = await button.clickablePoint()
+      const session = await page().createCDPSession()
+      // Timed here: on a busy machine the second would come too late to be an accident.
+      const begun = Date.now() / 1000
+      for (const later of [0, 1]) {
+        const place = { x: x + 25 * later, y, timestamp: begun + 0.45 * later }
+        for (const type of ['mousePressed', 'mouseReleased'] as const) {
+          const touch = { ...place, type, button: 'left', clickCount: 1 } as const
+          await session.send('Input.dispatchMouseEvent', touch)
+        }
+        await page().waitForFunction(
+          (button, x, y) => !button.contains(document.elementFromPoint(x, y)),
+          {},
+          button,
+          x,
+          y,
+        )
+      }
+      await session.detach()
+    },
+
     /** Presses a key once the screen has come to rest. */
     async key(name: KeyInput) {
       await atRest()

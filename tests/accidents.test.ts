@@ -4,7 +4,9 @@ import { onScreen } from '@/testing/screen'
 import { addStaff, fill, openEmptyTill, signInAs } from '@/testing/staff'
 
 let app: RunningApplication
-const { click, due, findButton, goTo, press, query, run, says, scan } = onScreen(() => app.page)
+const { click, due, findButton, goTo, press, query, run, says, scan, touchTwice } = onScreen(
+  () => app.page,
+)
 
 beforeAll(async () => {
   app = await startApplication()
@@ -59,6 +61,7 @@ describe('at the till', () => {
       await holdEnter(focused)
     },
     'the double tap that opened it': (button) => tap(button, 2),
+    'a slower one': touchTwice,
   }
 
   describe.each([

@@ -65,21 +65,9 @@ test('a sale by a pay code is booked in the code’s channel once the guest has 
 })
 
 test('a second touch on what cancelled the code does not confirm the sale under it', async () => {
-  const { page } = till.app
-  await page.setViewport({ width: 1366, height: 700 })
+  await till.app.page.setViewport({ width: 1366, height: 700 })
   await till.showCode()
-  const { x, y } = await (await till.findButton('取消')).clickablePoint()
-  const session = await page.createCDPSession()
-  const press = { y, button: 'left', clickCount: 1 } as const
-  const begun = Date.now() / 1000
-  // Timed here: on a busy machine the second would come too late to be an accident.
-  const touch = async (x: number, timestamp: number) => {
-    for (const type of ['mousePressed', 'mouseReleased'] as const)
-      await session.send('Input.dispatchMouseEvent', { ...press, type, x, timestamp })
-  }
-  await touch(x, begun)
-  await till.findButton('确认结账 (68.50元)')
-  await touch(x + 25, begun + 0.45)
+  await till.touchTwice('取消')
   await till.press('取消')
   await till.due('68.50')
 })

@@ -59,6 +59,7 @@ function stopKeys() {
 }
 
 const actsOnce = 'button, .el-switch, [role=menuitem]'
+const pressable = `${actsOnce}, label`
 const repeats = '[data-repeats], .el-pagination, .el-picker-panel'
 
 /** Each dialog and box stands higher than what was open before it; the page lies at 0. */
@@ -74,13 +75,16 @@ interface Tap {
   height: number
 }
 
-/** Meant for the dialog that the first tap closed, a second one presses what lay under it. */
-const fallsThrough = (first: Tap, { control, once, x, y, at, height }: Tap) =>
-  once &&
-  height < first.height &&
-  at - first.at < 600 &&
-  Math.hypot(x - first.x, y - first.y) < 60 &&
-  !control.closest('.el-popper')
+/**
+ * So soon and so near, a second tap was meant for what the first one pressed. It neither presses
+ * what a closed dialog has uncovered, nor closes the dialog that has just opened.
+ */
+function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
+  if (at - first.at >= 600 || Math.hypot(x - first.x, y - first.y) >= 60) return false
+  if (height > first.height) return control.matches('.el-overlay > *')
+  const isUncovered = height < first.height && !control.closest(`${repeats}, .el-popper`)
+  return isUncovered && control.matches(pressable)
+}
 
 function stopDoubleTaps() {
   let first: Tap | undefined
@@ -91,10 +95,10 @@ function stopDoubleTaps() {
     // A key or a script.
     if (detail === 0) return
     const target = event.target as Element
-    const control = target.closest(`${actsOnce}, label`) ?? target
+    const control = target.closest(pressable) ?? target
     const once = control.matches(actsOnce) && !control.closest(repeats)
     const tap = { control, once, x, y, at, height: heightOf(target) }
-    if (first && fallsThrough(first, tap)) return swallow(event)
+    if (first && missesItsAim(first, tap)) return swallow(event)
 
     // The browser counts up to three, and then begins again.
     const isNear = first && Math.hypot(x - first.x, y - first.y) < 20
