@@ -165,6 +165,8 @@ test('leaving closes what could still take money, and forgets no payment', async
   waiting.leave()
   await wait(1)
   expect(paid).toMatchObject([{ payment: { platformOrderNo: 'P2' } }])
+  // By now the next guest may be paying, and would seem to have done so.
+  expect(told).toEqual([])
 
   const succeeded = await showCode()
   await wait(1)

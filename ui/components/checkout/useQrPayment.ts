@@ -47,6 +47,8 @@ export function useQrPayment(
   function stop() {
     window.clearInterval(countdown)
     window.clearInterval(poll)
+    // The question whether the customer has paid may still stand there.
+    ElMessageBox.close()
   }
 
   /** A success that was seen once is reported once, whatever is pressed meanwhile. */
@@ -62,10 +64,8 @@ export function useQrPayment(
     if (!platformOrderNo) return 'closed'
     void screen.showIdle()
     const outcome = await endPayment({ outTradeNo, platformOrderNo }, amount, warning)
-    if (outcome === 'paid') {
-      succeed('支付成功！')
-      reportPaid()
-    }
+    // Said here, a success would seem to be that of the next guest.
+    if (outcome === 'paid') reportPaid()
     return outcome
   }
 
@@ -76,8 +76,6 @@ export function useQrPayment(
     const success = next === 'success'
     status.value = next
     stop()
-    // The question whether the customer has paid may still stand there.
-    ElMessageBox.close()
     if (success) succeed('支付成功！')
     else fail('', next === 'failed' ? '支付失败' : '订单已关闭')
     void screen.showPaymentComplete({
