@@ -87,6 +87,7 @@ export const isLeftOver = (cart: CartState): boolean =>
 export function asNewLine(line: CartLine): CartLine {
   const fresh = { ...line }
   delete fresh.order_item_id
+  delete fresh.ordered_quantity
   delete fresh.serving_status
   delete fresh.kitchen_printed
   return fresh

@@ -162,6 +162,13 @@ test.each([
   },
 )
 
+test('a portion taken off a placed line by mistake comes back to it', () => {
+  const placed = line({ order_item_id: 5, ordered_quantity: 3, kitchen_printed: 1, quantity: 3 })
+  const cart = cartWith({ cartItems: [placed] })
+  for (const quantity of [1, 2, 5]) setQuantity(cart, placed, quantity, clerk)
+  expect(cart.cartItems.map(({ quantity }) => quantity)).toEqual([3, 2])
+})
+
 test('more of a dish that the kitchen has is a new line, a new weight is not', () => {
   const printed = { order_item_id: 5, kitchen_printed: 1, serving_status: 0, discount_rate: 9 }
   const cart = cartWith({ cartItems: [line(printed), line({ ...printed, is_weight: 1 })] })

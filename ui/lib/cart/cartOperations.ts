@@ -121,12 +121,11 @@ export function setQuantity(
   // The ticket of a placed order may still be printing, and mark its lines later.
   const isPlaced = line.order_item_id != null && cart.resumedOrderStatus === 'confirmed'
   const isUnderWay = isPlaced || !!line.kitchen_printed || line.serving_status === 1
-  // A new weight is no second portion.
-  if (isUnderWay && !line.is_weight && quantity > line.quantity) {
-    orderMore(cart, line, quantity - line.quantity)
-  } else {
-    line.quantity = roundQuantity(quantity)
-  }
+  // Neither a new weight nor what was taken off by mistake is another portion.
+  const known = Math.max(line.quantity, line.ordered_quantity ?? 0)
+  const more = isUnderWay && !line.is_weight ? Math.max(0, quantity - known) : 0
+  if (more > 0) orderMore(cart, line, more)
+  line.quantity = roundQuantity(quantity - more)
   return null
 }
 

@@ -35,6 +35,7 @@ const toCartLine = (line: StoredLine): CartLine => ({
   combo_allow_marketing: line.combo_allow_marketing ?? null,
   full_gift_activity_id: line.full_gift_activity_id ?? null,
   order_item_id: line.id,
+  ordered_quantity: line.quantity,
   serving_status: line.serving_status,
   kitchen_printed: line.kitchen_printed ?? 0,
   is_weight: line.is_weight ?? 0,
