@@ -5,6 +5,7 @@ import { localNow } from '@/common/time'
 import { fail, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
+import { printReturnNotice } from '@/ui/core/printing/kitchenTickets'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { canReverseCheckout } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
@@ -164,6 +165,11 @@ export async function submitOrderDishRefund(
     if (!isPaid(order)) announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
+    const cooking = isPaid(order) ? [] : parts.filter(({ line }) => line.kitchen_printed)
+    if (cooking.length) {
+      const dishes = cooking.map(({ line, quantity }) => `${line.dish_name} x${quantity}`)
+      void printReturnNotice(order.order_no, dishes, '订单页退菜')
+    }
     const amount = fenText(plan.refundFen)
     const names = parts.map(
       ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),

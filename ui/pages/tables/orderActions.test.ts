@@ -8,6 +8,7 @@ import type { StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import type { SqlRow } from '@/ui/lib/sql'
+import type { LinePart } from '@/ui/lib/tables/tableOrders'
 import { submitOrderDishRefund } from '@/ui/pages/orders/refundActions'
 import {
   markServed,
@@ -49,6 +50,12 @@ const fish = { id: 90, name: '鱼', price: 50, status: 1 }
 const addFish = (no: string, attempt = {}) => submitAddDishes(attempt, no, [dishLine(fish)], [fish])
 const giveBack = (id: number, quantity: number) =>
   submitDishRefund({ ...part(id, quantity), reason: '上错菜', remark: '太咸' })
+/** As the orders page does it. */
+async function refundDishes(no: string, ...parts: LinePart[]) {
+  const lines = room.rows<StoredLine>(`SELECT * FROM order_items WHERE order_no = '${no}'`)
+  const dishRefund = { order: order(no) as unknown as StoredOrder, lines, parts }
+  await submitOrderDishRefund(dishRefund, () => {})
+}
 const transfer = (from: number, to: number) =>
   submitTransferTable(room.table(from), room.table(to), '')
 const merge = (into: number, ...from: number[]) =>
@@ -125,6 +132,19 @@ describe('returning', () => {
     await vi.waitUntil(() => room.notices.length)
     expect(room.notices).toEqual([
       ['退菜通知', '桌台：A1', '菜品：菜1 x2', '原因：上错菜', '操作人：老王'],
+    ])
+  })
+
+  test('on the orders page tells the kitchen of the dishes that it has', async () => {
+    seat('A', 1, [
+      [20, 3, { kitchen_printed: 1 }],
+      [10, 1],
+      [5, 1],
+    ])
+    await refundDishes('A', part(1, 2), part(2, 1))
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices).toEqual([
+      ['退菜通知', '桌台：A1', '菜品：菜1 x2', '原因：订单页退菜', '操作人：老王'],
     ])
   })
 
@@ -312,7 +332,7 @@ describe('the fee of a private room', () => {
         [900, 1],
       ],
       {},
-      refundDish,
+      () => refundDishes('A', part(2, 1)),
       [10, 110],
     ],
     ['is taken of guests who reserved', [], {}, () => addFish('A'), [5, 55]],
@@ -330,12 +350,6 @@ describe('the fee of a private room', () => {
     const { service_fee, final_amount } = order('A')
     expect([service_fee, final_amount]).toEqual(amounts)
   })
-
-  async function refundDish() {
-    const lines = room.rows<StoredLine>(`SELECT * FROM order_items WHERE order_no = 'A'`)
-    const dishRefund = { order: order('A') as unknown as StoredOrder, lines, parts: [part(2, 1)] }
-    await submitOrderDishRefund(dishRefund, () => {})
-  }
 
   async function leaveRoom() {
     await transfer(1, 3)
