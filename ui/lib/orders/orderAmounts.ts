@@ -6,7 +6,7 @@ import { loadFullReduceActivities, type FullReduceActivity } from '@/ui/lib/mark
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import { hasCombo } from './cartLine'
-import { computeOrderAdditionalFees, sumFees } from './fees'
+import { computeOrderAdditionalFees, readStoredFees, sumFees } from './fees'
 
 /** What decides the amount of a stored line, or of one that is about to be stored. */
 export interface AmountLine {
@@ -150,6 +150,10 @@ export const computeOrderFees = (
     orderType: order.table_id === null ? 'takeout' : 'dine_in',
     peopleCount: order.guest_count || 1,
   })
+
+/** Those that an open order owes: placed without any, it is not charged what came since. */
+export const readChargedFees = async (query: QueryRows, order: AmountOrder) =>
+  (await readStoredFees(query, order.order_no)).length ? computeOrderFees(query, order) : []
 
 export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrderFees>) =>
   toFen(sumFees(await computeOrderFees(...order)))

@@ -357,6 +357,12 @@ describe('the fee of a private room', () => {
   }
 })
 
+test('a table pays no fee that the store began to charge after its order', async () => {
+  seat('A', 1, [[50, 1]])
+  chargeFees()
+  expect(await startTableCheckout('A')).toMatchObject({ finalAmount: 50, additionalFees: [] })
+})
+
 describe('when the answer is lost', () => {
   beforeEach(() => {
     vi.spyOn(console, 'error').mockReturnValue()

@@ -4,7 +4,7 @@ import { fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
-import { computeOrderFees } from '@/ui/lib/orders/orderAmounts'
+import { readChargedFees } from '@/ui/lib/orders/orderAmounts'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
 
 /** A table pays the amounts that its order has stored; nothing is priced anew. */
@@ -15,8 +15,6 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
     const resumed = order && (await readResumedOrder(dbQuery, order.id))
     if (!resumed) return refuse('该桌台没有进行中的订单')
     if (!resumed.items.length) return refuse('订单没有可结账的菜品')
-    // An order from outside was sold without the store's fees.
-    const hasFees = !resumed.storedAmounts || !!resumed.frozenFees?.length
     return {
       tableInfo: resumed.table,
       memberInfo: resumed.member,
@@ -30,7 +28,7 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       resumedOrderNo: orderNo,
       resumedOrderId: order.id,
       resumedUpdatedAt: order.updated_at,
-      additionalFees: hasFees ? await computeOrderFees(dbQuery, order) : [],
+      additionalFees: await readChargedFees(dbQuery, order),
     }
   } catch (error) {
     return fail('发起结账失败：', messageOf(error))
