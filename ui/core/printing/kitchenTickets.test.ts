@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Connection, Row } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
 import { openPageBridge } from '@/testing/pageBridge'
-import { autoPrintKitchenOrder, printKitchenNotice } from './kitchenTickets'
+import { autoPrintKitchenOrder, printKitchenNotice, printReturnNotice } from './kitchenTickets'
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => ({
@@ -106,4 +106,10 @@ test('a notice names the table of its order', async () => {
   expect(jobs).toMatchObject([
     { printType: 'notice', notice: { title: '退菜通知', lines: ['桌台：A01', '菜品：鲈鱼 x1'] } },
   ])
+})
+
+test('somebody is told of a return that the kitchen does not hear of', async () => {
+  print = () => ({ success: false })
+  await printReturnNotice('R1', ['鲈鱼 x1', '可乐 x2'], '上错菜')
+  expect(told).toEqual(['退菜通知没有打印：鲈鱼 x1、可乐 x2。请通知后厨，并检查打印机'])
 })

@@ -50,37 +50,46 @@ interface NoticeRequest {
   orderNo?: string | null
 }
 
-export async function printKitchenNotice({ title, lines = [], orderNo }: NoticeRequest) {
+/** Answers false when a printer should have brought it to the kitchen, and did not. */
+export async function printKitchenNotice({
+  title,
+  lines = [],
+  orderNo,
+}: NoticeRequest): Promise<boolean> {
   try {
     // Behind the ticket that it corrects.
     if (orderNo) await tickets.get(orderNo)
     const printer = await getKitchenPrinter()
-    if (!printer) return log.debug('未配置厨房打印机，跳过通知单打印')
+    if (!printer) {
+      log.debug('未配置厨房打印机，跳过通知单打印')
+      return true
+    }
     const tableNo = await getTableNumberByOrderNo(orderNo)
     const notice: KitchenNotice = {
       title,
       lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
       timeText: localNow(),
     }
-    await printWithHistory(
+    const { success } = await printWithHistory(
       { printer, printType: 'kitchen', contentType: 'notice', orderNo, tableNo },
       () => dispatchPrint({ printer, printType: 'notice', html: noticeHtml(notice), notice }),
     )
-    log.debug(`厨房通知单已打印：${title}`)
+    log.debug(`厨房通知单：${title}, 成功: ${success}`)
+    return success
   } catch (error) {
     console.error('厨房通知单打印失败:', error)
+    return false
   }
 }
 
 export const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
 
 /** `dishes` are names with their quantities. */
-export const printReturnNotice = (orderNo: string, dishes: string[], reason: string) =>
-  printKitchenNotice({
-    title: '退菜通知',
-    orderNo,
-    lines: [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()],
-  })
+export async function printReturnNotice(orderNo: string, dishes: string[], reason: string) {
+  const lines = [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()]
+  if (await printKitchenNotice({ title: '退菜通知', orderNo, lines })) return
+  leaveToStaff(`退菜通知没有打印：${dishes.join('、')}。请通知后厨，并检查打印机`)
+}
 
 type KitchenResult =
   { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
