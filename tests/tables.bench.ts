@@ -54,7 +54,8 @@ describe('the tables of the busy store (goal: usable in under 300 ms)', () => {
       await leave()
       await run(
         `DELETE ${lastSweep}`,
-        `UPDATE orders SET status = 'confirmed', order_time = '2020-01-01 12:00:00'
+        `UPDATE orders SET status = 'confirmed', order_time = '2020-01-01 12:00:00',
+           updated_at = '2020-01-01 12:00:00'
          WHERE id > (SELECT MAX(id) - 20 FROM orders)`,
       )
     },
