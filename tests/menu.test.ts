@@ -179,6 +179,16 @@ test('a count corrects the stock and leaves its trail', async () => {
   ])
 })
 
+test('a marked number is taken as soon as another choice allows it', async () => {
+  await press('调整库存', '.el-table__row:has([aria-label="管理散装茶叶的库存"])')
+  await enter('数量', '0')
+  await app.page.waitForSelector('[data-fault="最少 0.001"]')
+  await press('设置')
+  await press('确定')
+  await says('库存调整成功')
+  expect(await query(`SELECT stock FROM dishes WHERE name = '散装茶叶'`)).toEqual([{ stock: 0 }])
+})
+
 test('the editor waits for the sizes, and an edit leaves alone what changed meanwhile', async () => {
   await goTo('/dishes')
   await run('ALTER TABLE dish_spec_items RENAME TO away')

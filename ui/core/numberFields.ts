@@ -41,7 +41,9 @@ function markedBeside(target: Element) {
   )
 }
 
-const saves = 'button:is(.el-button--primary, .el-button--danger):not(.is-plain, .is-link)'
+/** Turning the page would drop the marked number unseen. */
+const saves =
+  'button:is(.el-button--primary, .el-button--danger):not(.is-plain, .is-link), .el-pagination :is(button, li)'
 
 /** No form saves while it holds a marked number, neither by its coloured button nor by Enter. */
 export function holdMarkedForms(): void {
