@@ -101,6 +101,12 @@ test('two tickets of one order carry each dish once', async () => {
   expect(jobs.flatMap((job) => job.orderData?.items)).toMatchObject([{ dish_name: '鲈鱼' }])
 })
 
+test('a notice comes behind the ticket that it corrects', async () => {
+  void autoPrintKitchenOrder('R1')
+  await printKitchenNotice({ title: '退菜通知', orderNo: 'R1' })
+  expect(jobs.map(({ printType }) => printType)).toEqual(['kitchen', 'notice'])
+})
+
 test('a notice names the table of its order', async () => {
   await printKitchenNotice({ title: '退菜通知', lines: ['菜品：鲈鱼 x1'], orderNo: 'R1' })
   expect(jobs).toMatchObject([

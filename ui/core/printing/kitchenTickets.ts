@@ -58,7 +58,7 @@ export async function printKitchenNotice({
 }: NoticeRequest): Promise<boolean> {
   try {
     // Behind the ticket that it corrects.
-    if (orderNo) await tickets.get(orderNo)
+    if (orderNo) await ticketUnderWay(orderNo)
     const printer = await getKitchenPrinter()
     if (!printer) {
       log.debug('未配置厨房打印机，跳过通知单打印')
