@@ -17,7 +17,7 @@ export default defineConfig({
       {
         extends: true,
         test: {
-          name: 'parts',
+          name: 'units',
           include: ['**/*.test.ts'],
           exclude: [...exclude, 'tests'],
           benchmark: { exclude: [...exclude, 'tests'] },

@@ -7,9 +7,9 @@ import Database from 'better-sqlite3'
 import { getTodayLocalDate } from '@/common/time'
 import { openConnection } from '@/host/db/connection'
 import { hashPassword } from '@/ui/lib/staff/password'
+import { staffPassword } from './browser/staff'
 import { fillBusyYears } from './busyYears'
 import { migratedDatabase, openTestStore } from './database'
-import { staffPassword } from './staff'
 
 /** Not the temporary folder: every run of the benchmarks has one of its own. */
 const shelf = join(homedir(), '.cache', 'mensaro')

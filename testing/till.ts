@@ -6,8 +6,8 @@ import type { SqlValue } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
 import { SyncService } from '@/host/services/sync/syncService'
 import { migratedDatabase } from './database'
-import { startFakeHeadOffice, type FakeHeadOffice } from './fakeHeadOffice'
-import type { Fields, Frame } from './headOffice/books'
+import { startFakeHeadOffice, type FakeHeadOffice } from './fakes/headOffice'
+import type { Fields, Frame } from './fakes/headOffice/books'
 
 /** The pauses between attempts that were asked for. They pass at once. */
 export const pauses: number[] = []

@@ -1,7 +1,11 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, openEmptyTill, signInAs } from '@/testing/staff'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, openEmptyTill, signInAs } from '@/testing/browser/staff'
 
 let app: RunningApplication
 const { click, due, findButton, goTo, press, query, run, says, scan, touchTwice } = onScreen(

@@ -21,7 +21,7 @@ import {
   startApplication,
   startHost,
   type RunningApplication,
-} from '@/testing/application'
+} from '@/testing/browser/application'
 
 const folders: string[] = []
 const newFolder = () => {

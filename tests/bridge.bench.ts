@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { afterAll, bench, describe } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { openConnection } from '@/host/db/connection'
-import { startApplication } from '@/testing/application'
+import { startApplication } from '@/testing/browser/application'
 
 const { page, dataDir, stop } = await startApplication()
 const db = openConnection(join(dataDir, 'database', 'mensaro.db'))

@@ -1,6 +1,6 @@
 import { afterAll, bench, describe } from 'vitest'
-import { startApplication } from '@/testing/application'
-import { addStaff, signInAs } from '@/testing/staff'
+import { startApplication } from '@/testing/browser/application'
+import { addStaff, signInAs } from '@/testing/browser/staff'
 
 const { page, stop } = await startApplication()
 afterAll(stop)

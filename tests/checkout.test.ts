@@ -1,9 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { startFakePrinter } from '@/testing/fakePrinter'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, openEmptyTill } from '@/testing/staff'
-import { nextSecond } from '@/testing/steps'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, openEmptyTill } from '@/testing/browser/staff'
+import { nextSecond } from '@/testing/browser/steps'
+import { startFakePrinter } from '@/testing/fakes/printer'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 

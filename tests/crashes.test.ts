@@ -2,9 +2,13 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import puppeteer from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
 import { answerDialogs } from '@/testing/dialogs'
-import { startFakeDiagnostics } from '@/testing/fakeDiagnostics'
+import { startFakeDiagnostics } from '@/testing/fakes/diagnostics'
 
 function crashLogs({ dataDir }: RunningApplication) {
   const folder = join(dataDir, 'logs', 'errors')

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { DisplayConfig } from '@/common/displayConfig'
-import { eventually, startHost } from '@/testing/application'
-import { startOnlineTill } from '@/testing/onlineTill'
-import { onScreen } from '@/testing/screen'
-import { fill } from '@/testing/staff'
+import { eventually, startHost } from '@/testing/browser/application'
+import { startOnlineTill } from '@/testing/browser/onlineTill'
+import { onScreen } from '@/testing/browser/screen'
+import { fill } from '@/testing/browser/staff'
 
 let till: Awaited<ReturnType<typeof startOnlineTill>>
 beforeAll(async () => {

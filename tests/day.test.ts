@@ -2,12 +2,12 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '@/testing/application'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { trySignIn } from '@/testing/browser/staff'
+import { nextSecond, stepsOn } from '@/testing/browser/steps'
 import { answerDialogs } from '@/testing/dialogs'
-import { startFakePrinter } from '@/testing/fakePrinter'
-import { onScreen } from '@/testing/screen'
-import { trySignIn } from '@/testing/staff'
-import { nextSecond, stepsOn } from '@/testing/steps'
+import { startFakePrinter } from '@/testing/fakes/printer'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 

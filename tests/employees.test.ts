@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '@/testing/application'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs, trySignIn } from '@/testing/staff'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, signInAs, trySignIn } from '@/testing/browser/staff'
 
 let app: RunningApplication
 beforeAll(async () => {

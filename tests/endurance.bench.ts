@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { expect } from 'vitest'
 import { WebSocket } from 'ws'
-import { startBusyApplication } from '@/testing/busyApplication'
-import { startPageTour } from '@/testing/pageTour'
-import { staffPassword, trySignIn } from '@/testing/staff'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
+import { startPageTour } from '@/testing/browser/pageTour'
+import { staffPassword, trySignIn } from '@/testing/browser/staff'
 
 const { browser, page, output, query, tell, measure } = await startBusyApplication({
   NODE_OPTIONS: '--inspect=127.0.0.1:0 --expose-gc',

@@ -4,7 +4,11 @@ import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { build, type Rolldown } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
 
 let app: RunningApplication
 const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '@/testing/application'
-import { addStaff, signInAs } from '@/testing/staff'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { addStaff, signInAs } from '@/testing/browser/staff'
 
 let app: RunningApplication
 beforeAll(async () => {

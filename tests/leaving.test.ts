@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '@/testing/application'
-import { startPageTour } from '@/testing/pageTour'
-import { addStaff, signInAs } from '@/testing/staff'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { startPageTour } from '@/testing/browser/pageTour'
+import { addStaff, signInAs } from '@/testing/browser/staff'
 
 let app: RunningApplication
 let tour: Awaited<ReturnType<typeof startPageTour>>

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { getTodayLocalDate } from '@/common/time'
-import { startApplication, type RunningApplication } from '@/testing/application'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, signInAs } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
 import { addDays } from '@/ui/lib/reports/span'
 
 let app: RunningApplication

@@ -1,6 +1,6 @@
 import { describe } from 'vitest'
-import { startBusyApplication } from '@/testing/busyApplication'
-import { fill } from '@/testing/staff'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
+import { fill } from '@/testing/browser/staff'
 
 const { page, measure, goTo, press, click, run, says } = await startBusyApplication()
 

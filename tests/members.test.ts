@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '@/testing/application'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, signInAs } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
 
 let app: RunningApplication
 const { click, enter, findButton, goTo, key, press, query, run, says, scan } = onScreen(

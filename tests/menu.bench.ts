@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe } from 'vitest'
-import { startBusyApplication } from '@/testing/busyApplication'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
 
 const { page, dataDir, measure, goTo, press, click, says, run, query, findButton } =
   await startBusyApplication()

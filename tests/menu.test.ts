@@ -2,11 +2,15 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, signInAs } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
 import { answerDialogs } from '@/testing/dialogs'
-import { onScreen } from '@/testing/screen'
-import { addStaff, signInAs } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
 
 const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))
 const photo = join(home, 'photo.png')

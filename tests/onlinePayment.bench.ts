@@ -1,5 +1,5 @@
 import { afterAll, bench } from 'vitest'
-import { startOnlineTill } from '@/testing/onlineTill'
+import { startOnlineTill } from '@/testing/browser/onlineTill'
 
 const till = await startOnlineTill()
 afterAll(till.stop)

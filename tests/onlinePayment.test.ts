@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { toFen } from '@/common/money'
-import { eventually } from '@/testing/application'
-import type { RelayFault } from '@/testing/fakeRelay'
-import { startOnlineTill } from '@/testing/onlineTill'
+import { eventually } from '@/testing/browser/application'
+import { startOnlineTill } from '@/testing/browser/onlineTill'
+import type { RelayFault } from '@/testing/fakes/relay'
 
 const payCode = '284567890123456789'
 

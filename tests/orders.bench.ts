@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { describe } from 'vitest'
-import { startBusyApplication } from '@/testing/busyApplication'
-import { fill, staffPassword, trySignIn } from '@/testing/staff'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
+import { fill, staffPassword, trySignIn } from '@/testing/browser/staff'
 
 const { page, measure, goTo, press, click, says, query, findButton } = await startBusyApplication({
   HOME: tmpdir(),

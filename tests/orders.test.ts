@@ -5,10 +5,14 @@ import { read, utils } from '@e965/xlsx'
 import iconv from 'iconv-lite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { getTodayLocalDate } from '@/common/time'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { startFakePrinter } from '@/testing/fakePrinter'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs } from '@/testing/staff'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, signInAs } from '@/testing/browser/staff'
+import { startFakePrinter } from '@/testing/fakes/printer'
 
 const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))
 const today = getTodayLocalDate()

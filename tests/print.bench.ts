@@ -1,5 +1,5 @@
 import { describe } from 'vitest'
-import { startBusyApplication } from '@/testing/busyApplication'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
 
 const { page, measure, goTo, press, click } = await startBusyApplication()
 

@@ -1,12 +1,12 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { startApplication, type RunningApplication } from '@/testing/application'
-import { cloudAccounts, startFakeCloud } from '@/testing/fakeCloud'
-import { startFakePrinter } from '@/testing/fakePrinter'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs } from '@/testing/staff'
-import { installVirtualPrinter, startVirtualPrinter } from '@/testing/virtualPrinter'
+import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, signInAs } from '@/testing/browser/staff'
+import { cloudAccounts, startFakeCloud } from '@/testing/fakes/cloudPrinters'
+import { startFakePrinter } from '@/testing/fakes/printer'
+import { installVirtualPrinter, startVirtualPrinter } from '@/testing/fakes/systemPrinter'
 
 const noSystemPrinter = installVirtualPrinter()
 

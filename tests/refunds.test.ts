@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { formatAmount, toFen } from '@/common/money'
 import { getTodayLocalDate } from '@/common/time'
-import { startOnlineTill } from '@/testing/onlineTill'
-import { fill, signInAs } from '@/testing/staff'
-import { nextSecond } from '@/testing/steps'
+import { startOnlineTill } from '@/testing/browser/onlineTill'
+import { fill, signInAs } from '@/testing/browser/staff'
+import { nextSecond } from '@/testing/browser/steps'
 
 let till: Awaited<ReturnType<typeof startOnlineTill>>
 const complaints: string[] = []

@@ -1,6 +1,6 @@
 import { tmpdir } from 'node:os'
 import { describe } from 'vitest'
-import { startBusyApplication } from '@/testing/busyApplication'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
 import { sinceDaysAgo } from '@/ui/lib/reports/periods'
 
 const { page, measure, goTo, press, click, says } = await startBusyApplication({

@@ -4,9 +4,13 @@ import { join } from 'node:path'
 import { read, utils } from '@e965/xlsx'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { getTodayLocalDate } from '@/common/time'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { onScreen } from '@/testing/screen'
-import { addStaff, signInAs } from '@/testing/staff'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, signInAs } from '@/testing/browser/staff'
 
 const home = mkdtempSync(join(tmpdir(), 'mensaro-home-'))
 const today = getTodayLocalDate()

@@ -1,8 +1,8 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe } from 'vitest'
-import { startBusyApplication } from '@/testing/busyApplication'
-import { fill, staffPassword } from '@/testing/staff'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
+import { fill, staffPassword } from '@/testing/browser/staff'
 
 const { page, dataDir, measure, goTo, press, run, says } = await startBusyApplication()
 page.setDefaultTimeout(300_000)

@@ -3,14 +3,18 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { toBuffer } from 'qrcode'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, fill, signInAs, staffPassword } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
 import { answerDialogs } from '@/testing/dialogs'
-import { startFakeHeadOffice } from '@/testing/fakeHeadOffice'
-import { startFakePrinter } from '@/testing/fakePrinter'
-import { startFakeRelay } from '@/testing/fakeRelay'
-import { onScreen } from '@/testing/screen'
-import { addStaff, fill, signInAs, staffPassword } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
+import { startFakeHeadOffice } from '@/testing/fakes/headOffice'
+import { startFakePrinter } from '@/testing/fakes/printer'
+import { startFakeRelay } from '@/testing/fakes/relay'
 import { valuesOf } from '@/ui/lib/settings/fields'
 import {
   cashierKeys,

@@ -1,8 +1,12 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { onScreen } from '@/testing/screen'
-import { addStaff, signInAs, staffPassword, trySignIn } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, signInAs, staffPassword, trySignIn } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
 import type { Role } from '@/ui/lib/staff/permissions'
 
 let app: RunningApplication

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import puppeteer from 'puppeteer-core'
 import { afterAll, bench, describe } from 'vitest'
 import { findBrowser } from '@/shell/browserPath.js'
-import { eventually, startApplication, startHost } from '@/testing/application'
+import { eventually, startApplication, startHost } from '@/testing/browser/application'
 
 const TIMES = 8
 const options = { time: 0, iterations: TIMES, warmupTime: 0, warmupIterations: 1 }

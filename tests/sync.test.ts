@@ -1,11 +1,15 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { defaultAutoBackup } from '@/common/autoBackupConfig'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
-import { startFakeHeadOffice, type FakeHeadOffice } from '@/testing/fakeHeadOffice'
-import { startFakeRelay, type FakeRelay } from '@/testing/fakeRelay'
-import { onScreen } from '@/testing/screen'
-import { addStaff, signInAs, staffPassword } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, signInAs, staffPassword } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
+import { startFakeHeadOffice, type FakeHeadOffice } from '@/testing/fakes/headOffice'
+import { startFakeRelay, type FakeRelay } from '@/testing/fakes/relay'
 
 let app: RunningApplication
 let office: FakeHeadOffice

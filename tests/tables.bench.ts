@@ -1,6 +1,6 @@
 import { describe } from 'vitest'
-import { eventually } from '@/testing/application'
-import { startBusyApplication } from '@/testing/busyApplication'
+import { eventually } from '@/testing/browser/application'
+import { startBusyApplication } from '@/testing/browser/busyApplication'
 
 const { page, measure, goTo, press, click, run, query, says } = await startBusyApplication()
 

@@ -2,12 +2,16 @@ import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle } from 'puppeteer-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { eventually, startApplication, type RunningApplication } from '@/testing/application'
+import {
+  eventually,
+  startApplication,
+  type RunningApplication,
+} from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
+import { addStaff, signInAs } from '@/testing/browser/staff'
+import { stepsOn } from '@/testing/browser/steps'
 import { answerDialogs } from '@/testing/dialogs'
-import { startFakePrinter } from '@/testing/fakePrinter'
-import { onScreen } from '@/testing/screen'
-import { addStaff, signInAs } from '@/testing/staff'
-import { stepsOn } from '@/testing/steps'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { formatDate } from '@/ui/lib/format'
 
 let app: RunningApplication

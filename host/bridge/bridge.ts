@@ -1,30 +1,30 @@
 import type { Requests } from '@/host/ipc'
 import type { EventChannel, Events } from './events'
-import type { memberGroups, topLevelMembers } from './members'
+import type { functionGroups, topLevelFunctions } from './functions'
 
 type Answer<C extends keyof Requests> = Promise<Awaited<ReturnType<Requests[C]>>>
 type RecordOf<C extends keyof Requests> = NonNullable<Parameters<Requests[C]>[0]>
 type Field<R, K> = K extends keyof R ? R[K] : never
 
-type Member<M> = M extends { kind: 'request'; channel: infer C extends keyof Requests }
+type BridgeFunction<D> = D extends { kind: 'request'; channel: infer C extends keyof Requests }
   ? (...args: Parameters<Requests[C]>) => Answer<C>
-  : M extends {
+  : D extends {
         kind: 'packed'
         channel: infer C extends keyof Requests
         fields: infer F extends readonly string[]
       }
     ? (...args: Partial<{ -readonly [I in keyof F]: Field<RecordOf<C>, F[I]> }>) => Answer<C>
-    : M extends { kind: 'listener'; channel: infer C extends EventChannel }
+    : D extends { kind: 'listener'; channel: infer C extends EventChannel }
       ? (listener: (payload: Events[C]) => void) => void
-      : M extends { kind: 'subscription' }
+      : D extends { kind: 'subscription' }
         ? (listener: () => void) => () => void
         : () => void
 
-type Members<Group> = { readonly [Name in keyof Group]: Member<Group[Name]> }
+type Functions<Group> = { readonly [Name in keyof Group]: BridgeFunction<Group[Name]> }
 
 /** The one object through which a page reaches the host, as `window.mensaro`. */
-export type Bridge = Members<typeof topLevelMembers> & {
-  readonly [Group in keyof typeof memberGroups]: Members<(typeof memberGroups)[Group]>
+export type Bridge = Functions<typeof topLevelFunctions> & {
+  readonly [Group in keyof typeof functionGroups]: Functions<(typeof functionGroups)[Group]>
 } & {
   invoke<C extends keyof Requests>(channel: C, ...args: Parameters<Requests[C]>): Answer<C>
   events: {

@@ -1,7 +1,7 @@
 import '@/shell/pageGuard'
 import { lostReplies } from '@/common/lostReply'
 import type { Bridge } from './bridge'
-import { memberGroups, topLevelMembers } from './members'
+import { functionGroups, topLevelFunctions } from './functions'
 import { decode, encode } from './wire'
 
 /** What the host writes in front of this script, for one window. */
@@ -14,7 +14,7 @@ declare const mensaroWindow: {
 
 type Listener = (delivery: object, payload: unknown) => void
 
-interface Member {
+interface BridgeFunction {
   kind: 'request' | 'packed' | 'notice' | 'listener' | 'subscription' | 'remover'
   channel: string
   fields?: readonly string[]
@@ -81,7 +81,7 @@ async function request(channel: string, args: unknown[]): Promise<unknown> {
 const listen = (channel: string, listener: Listener): void =>
   void listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
 
-const kinds: Record<Member['kind'], (member: Member) => unknown> = {
+const kinds: Record<BridgeFunction['kind'], (described: BridgeFunction) => unknown> = {
   request:
     ({ channel }) =>
     (...args: unknown[]) =>
@@ -115,19 +115,19 @@ const kinds: Record<Member['kind'], (member: Member) => unknown> = {
       void listeners.delete(channel),
 }
 
-const build = (members: Record<string, Member>) =>
+const build = (group: Record<string, BridgeFunction>) =>
   Object.fromEntries(
-    Object.entries(members).map(([name, member]) => [name, kinds[member.kind](member)]),
+    Object.entries(group).map(([name, described]) => [name, kinds[described.kind](described)]),
   )
 
-const all: Member[] = [topLevelMembers, ...Object.values(memberGroups)].flatMap((group) =>
-  Object.values(group),
+const all: BridgeFunction[] = [topLevelFunctions, ...Object.values(functionGroups)].flatMap(
+  (group) => Object.values(group),
 )
-const channelsOf = (admitted: (member: Member) => boolean) =>
+const channelsOf = (admitted: (described: BridgeFunction) => boolean) =>
   new Set(all.filter(admitted).map(({ channel }) => channel))
-const isRequest = ({ kind }: Member) => kind === 'request' || kind === 'packed'
+const isRequest = ({ kind }: BridgeFunction) => kind === 'request' || kind === 'packed'
 const requests = channelsOf(isRequest).add('db:backup')
-const events = channelsOf((member) => !isRequest(member))
+const events = channelsOf((described) => !isRequest(described))
   .add('customer-screen:update')
   .add('customer-screen:config')
 
@@ -146,9 +146,9 @@ if (window === top && origin === mensaroWindow.origin) {
   Object.defineProperty(window, 'mensaro', {
     enumerable: true,
     value: freeze({
-      ...build(topLevelMembers),
+      ...build(topLevelFunctions),
       ...Object.fromEntries(
-        Object.entries(memberGroups).map(([name, members]) => [name, build(members)]),
+        Object.entries(functionGroups).map(([name, group]) => [name, build(group)]),
       ),
       invoke: async (channel: string, ...args: unknown[]) => {
         admit(requests, channel)

@@ -13,7 +13,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startPeriodicErrorLogUpload } from '@/host/services/diagnostics/errorLogUpload'
 import { appVersion } from '@/shell/build'
-import { startFakeDiagnostics, type Upload } from '@/testing/fakeDiagnostics'
+import { startFakeDiagnostics, type Upload } from '@/testing/fakes/diagnostics'
 import { until } from '@/testing/timers'
 import { diagnosticsHandlers as diagnostics } from './diagnostics'
 

@@ -9,7 +9,7 @@ import {
   scanNetworkPrinters,
 } from '@/host/services/printing/networkDiscovery'
 import { probe } from '@/host/services/printing/probe'
-import { cloudAccounts, startFakeCloud } from '@/testing/fakeCloud'
+import { cloudAccounts, startFakeCloud } from '@/testing/fakes/cloudPrinters'
 
 const fail = () => {
   throw new Error('a socket was used')

@@ -1,6 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { httpRequest } from '@/host/utils/http'
-import { startFakeRelay } from '@/testing/fakeRelay'
+import { startFakeRelay } from '@/testing/fakes/relay'
 import { generateSign, sendRequest, socketAddress } from './relay'
 
 vi.mock('@/host/utils/http', { spy: true })

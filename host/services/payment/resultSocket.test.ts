@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { sendToAll } from '@/host/bridge/server'
 import { openTestStore } from '@/testing/database'
-import { startFakeRelay, type FakeRelay } from '@/testing/fakeRelay'
+import { startFakeRelay, type FakeRelay } from '@/testing/fakes/relay'
 import { fakeTimersOnly, until } from '@/testing/timers'
 import { saveConfig } from './config'
 import { createOrder } from './payments'

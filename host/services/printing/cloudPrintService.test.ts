@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openConnection } from '@/host/db/connection'
-import { cloudAccounts, startFakeCloud } from '@/testing/fakeCloud'
+import { cloudAccounts, startFakeCloud } from '@/testing/fakes/cloudPrinters'
 import { _clearYlyTokenCache, print } from './cloudPrintService'
 
 const { feie, xprinter, yilianyun } = cloudAccounts

@@ -1,6 +1,6 @@
 import { afterAll, bench, vi } from 'vitest'
 import { migratedDatabase } from '@/testing/database'
-import { startFakePrinter } from '@/testing/fakePrinter'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { receiptTicket } from './escpos/documents'
 import { dispatchPrintJob } from './printDispatcher'
 import type { OrderData } from './printJob'

@@ -1,8 +1,8 @@
 import iconv from 'iconv-lite'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { migratedDatabase } from '@/testing/database'
-import { cloudAccounts, startFakeCloud } from '@/testing/fakeCloud'
-import { startFakePrinter } from '@/testing/fakePrinter'
+import { cloudAccounts, startFakeCloud } from '@/testing/fakes/cloudPrinters'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { dispatchPrintJob } from './printDispatcher'
 import type { OrderData, PrintJob } from './printJob'
 

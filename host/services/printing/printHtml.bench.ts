@@ -1,6 +1,6 @@
 import { bench, describe, vi } from 'vitest'
 import { migratedDatabase } from '@/testing/database'
-import { installVirtualPrinter, startVirtualPrinter } from '@/testing/virtualPrinter'
+import { installVirtualPrinter, startVirtualPrinter } from '@/testing/fakes/systemPrinter'
 import { dispatchPrintJob } from './printDispatcher'
 
 const missing = installVirtualPrinter()

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import * as shell from '@/shell/printing'
-import { installVirtualPrinter, startVirtualPrinter } from '@/testing/virtualPrinter'
+import { installVirtualPrinter, startVirtualPrinter } from '@/testing/fakes/systemPrinter'
 import { printHtmlWindow } from './printHtml'
 
 const missing = installVirtualPrinter()

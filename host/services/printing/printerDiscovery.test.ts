@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { startFakePrinter } from '@/testing/fakePrinter'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { readInventory } from './deviceLists'
 import { addAnnouncement, scanNetworkPrinters, type BonjourPrinter } from './networkDiscovery'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import * as printBrowser from '@/shell/printBrowser'
 import * as shell from '@/shell/printing'
-import { startFakePrinter } from '@/testing/fakePrinter'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { createDeviceLog } from './deviceLog'
 import { sendRawCommands, testDeviceConnection, testNetworkConnection } from './printerTests'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Trouble } from '@/testing/fakeHeadOffice'
+import type { Trouble } from '@/testing/fakes/headOffice'
 import { pauses, tillAndOffice } from '@/testing/till'
 import { auth } from './signIn'
 

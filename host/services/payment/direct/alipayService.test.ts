@@ -1,6 +1,6 @@
 import { sign, verify } from 'node:crypto'
 import { afterAll, expect, test } from 'vitest'
-import { makeKeys, startFakeProvider, type ProviderRequest } from '@/testing/fakeProvider'
+import { makeKeys, startFakeProvider, type ProviderRequest } from '@/testing/fakes/paymentProvider'
 import { AlipayService } from './alipayService'
 
 const [merchant, alipay] = [makeKeys(), makeKeys()]

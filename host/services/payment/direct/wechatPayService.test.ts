@@ -6,7 +6,7 @@ import {
   makeKeys,
   startFakeProvider,
   type ProviderRequest,
-} from '@/testing/fakeProvider'
+} from '@/testing/fakes/paymentProvider'
 import { WechatPayService } from './wechatPayService'
 import { WechatPayV3Signer } from './wechatPayV3Signer'
 import { xmlToObject } from './wechatXml'

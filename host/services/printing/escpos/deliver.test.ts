@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { startFakePrinter } from '@/testing/fakePrinter'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { until } from '@/testing/timers'
 import { deliver } from './deliver'
 

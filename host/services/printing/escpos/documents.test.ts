@@ -1,7 +1,7 @@
 import iconv from 'iconv-lite'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { OrderData } from '@/host/services/printing/printJob'
-import { startFakePrinter } from '@/testing/fakePrinter'
+import { startFakePrinter } from '@/testing/fakes/printer'
 import { noticeLines, printKitchen, printLines, printReceipt, testPrinter } from './documents'
 
 const order: OrderData = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Trouble } from '@/testing/fakeHeadOffice'
+import type { Trouble } from '@/testing/fakes/headOffice'
 import { tillAndOffice } from '@/testing/till'
 import { until } from '@/testing/timers'
 import { accept, reject } from './decisions'

@@ -2,7 +2,7 @@ import type { EventChannel } from './events'
 
 /**
  * The one table of what a page finds on `window.mensaro`. The page's object, its type and the
- * lists of channels that the generic members admit all come from here.
+ * lists of channels that `invoke` and `events` admit all come from here.
  */
 
 const request = <C extends string>(channel: C) => ({ kind: 'request', channel }) as const
@@ -21,7 +21,7 @@ const subscription = <C extends EventChannel>(channel: C) =>
 
 const remover = <C extends EventChannel>(channel: C) => ({ kind: 'remover', channel }) as const
 
-export const topLevelMembers = {
+export const topLevelFunctions = {
   getVersion: request('app:getVersion'),
   getUserDataPath: request('app:getUserDataPath'),
   getLogPath: request('app:getLogPath'),
@@ -30,7 +30,7 @@ export const topLevelMembers = {
   readLog: request('app:readLog'),
 }
 
-export const memberGroups = {
+export const functionGroups = {
   shell: {
     openExternal: request('shell:openExternal'),
     openPath: request('shell:openPath'),

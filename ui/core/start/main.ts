@@ -5,14 +5,14 @@ import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { RouterView } from 'vue-router'
-import { focusMarkedFields } from './dialogs'
+import { focusMarkedFields } from '@/ui/core/dialogs'
+import { createLogger } from '@/ui/core/log'
+import { refreshDeviceNo } from '@/ui/core/orderNo'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
-import { createLogger } from './log'
 import { acceptChineseStops, holdMarkedForms } from './numberFields'
-import { refreshDeviceNo } from './orderNo'
 import { createAppRouter } from './router'
 import './theme.css'
-import { applyStoredUiScale } from './uiScale'
+import { applyStoredUiScale } from '@/ui/core/uiScale'
 
 const log = createLogger('App')
 

@@ -1,5 +1,5 @@
 import type { App } from 'vue'
-import { createLogger } from './log'
+import { createLogger } from '@/ui/core/log'
 
 const log = createLogger('App')
 

@@ -1,6 +1,6 @@
+import { startFakeHeadOffice } from '@/testing/fakes/headOffice'
+import { startFakeRelay } from '@/testing/fakes/relay'
 import { eventually, startApplication } from './application'
-import { startFakeHeadOffice } from './fakeHeadOffice'
-import { startFakeRelay } from './fakeRelay'
 import { onScreen } from './screen'
 import { addStaff, openEmptyTill } from './staff'
 

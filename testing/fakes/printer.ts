@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type AddressInfo, type Socket } from 'node:net'
 import iconv from 'iconv-lite'
-import { eventually } from './application'
+import { eventually } from '@/testing/browser/application'
 
 type Behaviour =
   | 'prints'

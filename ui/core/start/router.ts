@@ -6,12 +6,12 @@ import {
   type RouteLocationNormalized,
   type RouteRecordRaw,
 } from 'vue-router'
+import { createLogger } from '@/ui/core/log'
+import { hasPermission } from '@/ui/core/staff/permissions'
+import { useUserStore } from '@/ui/core/staff/user'
 import type { MenuCode } from '@/ui/lib/staff/permissions'
 import LoginPage from '@/ui/pages/login/LoginPage.vue'
 import { report } from './failures'
-import { createLogger } from './log'
-import { hasPermission } from './staff/permissions'
-import { useUserStore } from './staff/user'
 
 const log = createLogger('Router')
 

@@ -2,8 +2,8 @@ import { createHmac, randomUUID } from 'node:crypto'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
-import { openBooks, type Fields, type Frame, type PullRequest } from './headOffice/books'
-import { serveOrdering } from './headOffice/ordering'
+import { openBooks, type Fields, type Frame, type PullRequest } from './books'
+import { serveOrdering } from './ordering'
 
 interface HeadOfficeRequest {
   /** The last word of an API's path ("challenge", "auth", "pull", "accept"…), else the path. */

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { handlers } from '@/host/ipc'
 import { notices } from '@/host/ipc/app'
-import { memberGroups, topLevelMembers } from './members'
+import { functionGroups, topLevelFunctions } from './functions'
 
 const channelsOf = (...kinds: string[]) =>
-  [topLevelMembers, ...Object.values(memberGroups)]
+  [topLevelFunctions, ...Object.values(functionGroups)]
     .flatMap((group) => Object.values(group))
     .filter(({ kind }) => kinds.includes(kind))
     .map(({ channel }) => channel)
 
-test('every member has a handler, and every handler but the generic one a member', () => {
+test('every function has a handler, and every handler but the generic one a function', () => {
   expect(new Set([...channelsOf('request', 'packed'), 'db:backup'])).toEqual(
     new Set(Object.keys(handlers)),
   )

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { faultOf } from './numberFields'
+import { faultOf } from './numberFault'
 
 const count = { min: 1, max: 9999, precision: 0 }
 const tenths = { min: 0.1, max: 9.9, precision: 1 }
