@@ -25,7 +25,7 @@ export const useSettingsStore = defineStore('settings', () => {
 
   async function updateSetting(key: string, value: Value, description?: string): Promise<Reply> {
     const text = String(value)
-    const row = { type: description ? 'string' : null, description: description ?? null }
+    const row = description ? { type: 'string', description } : {}
     const { sql, params } = storeSetting(key, text, row, localNow())
     const reply = await dbRun(sql, params)
     if (!reply.success) {

@@ -7,6 +7,12 @@ export const shortPayMethodLabels = {
   balance: '会员余额',
 }
 
+/** Tables that must know every way to pay are typed by it, so that a new one is asked for. */
+export type PayMethod = keyof typeof shortPayMethodLabels
+
+/** Without a platform that pays a refund back by itself. */
+export type OfflinePayMethod = Exclude<PayMethod, 'wechat' | 'alipay'>
+
 export const orderPayMethodLabels: Record<string, string> = {
   ...shortPayMethodLabels,
   mixed: '组合支付',

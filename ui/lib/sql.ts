@@ -37,6 +37,11 @@ export const updateRows = (table: string, row: SqlRow, where: SqlExpression) => 
 export const updateById = (table: string, id: Id, row: SqlRow) =>
   updateRows(table, row, { sql: 'id = ?', params: [id] })
 
+export const deleteById = (table: string, id: Id) => ({
+  sql: `DELETE FROM ${table} WHERE id = ?`,
+  params: [id],
+})
+
 /** What an edit has to write: a value written back unchanged would undo what came meanwhile. */
 export const changedColumns = (before: Record<string, SqlValue>, after: Record<string, SqlValue>) =>
   Object.fromEntries(Object.entries(after).filter(([column, value]) => value !== before[column]))

@@ -1,11 +1,9 @@
 import { ElMessage } from 'element-plus'
 import { computed, reactive, ref } from 'vue'
 import { messageOf } from '@/common/error'
-import type { Id } from '@/common/id'
 import { roundTo, yuanText } from '@/common/money'
-import { localNow } from '@/common/time'
 import { fail, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
-import { dbGet, dbQuery } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
@@ -14,25 +12,21 @@ import { addLog } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
+import { readClaims } from '@/ui/lib/checkout/claims'
 import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
-import { findObstacle, type Claims } from '@/ui/lib/checkout/obstacles'
+import { findObstacle } from '@/ui/lib/checkout/obstacles'
 import { findOrderChange } from '@/ui/lib/checkout/order'
-import type { AppliedDeposit, OnlinePayment, Sale, SaleMember } from '@/ui/lib/checkout/sale'
+import type { AppliedDeposit, OnlinePayment, SaleMember } from '@/ui/lib/checkout/sale'
+import { readCheckoutSettings, type CheckoutSettings } from '@/ui/lib/checkout/settings'
 import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
 import { readCouponTemplate } from '@/ui/lib/members/coupons'
-import { resolveMemberLevelUpgrade, type MemberLevel } from '@/ui/lib/members/memberLevel'
 import { rereadAccount } from '@/ui/lib/members/members'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
-import { shortPayMethodLabels } from '@/ui/lib/payMethods'
+import type { PayMethod } from '@/ui/lib/payMethods'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
-import { readRow, readRows } from '@/ui/lib/read'
-import { marksFor } from '@/ui/lib/sql'
-import type { Deposit } from '@/ui/lib/tables/deposits'
-import { loadCheckoutSettings, type CheckoutSettings } from './checkoutSettings'
+import { readOrderDeposit, type Deposit } from '@/ui/lib/tables/deposits'
 import type { CheckoutRequest } from './request'
-
-export type PayMethod = keyof typeof shortPayMethodLabels
 
 export interface PaidOnline {
   channel: PaymentChannel
@@ -95,17 +89,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
 
   async function loadDepositInfo() {
     if (!request.resumedOrderNo) return
-    const reply = await dbGet<Deposit>(
-      `SELECT r.id, r.deposit, r.deposit_paid, r.deposit_pay_method FROM orders o
-       JOIN table_reservations r ON r.id = o.reservation_id
-       WHERE o.order_no = ? AND r.deposit > 0 AND r.deposit_paid = 1`,
-      [request.resumedOrderNo],
-    )
-    if (!reply.success) {
-      depositFailure = `读取押金信息失败：${reply.error}，请重新打开结账`
+    try {
+      deposit.value = (await readOrderDeposit(dbQuery, request.resumedOrderNo)) ?? null
+    } catch (error) {
+      depositFailure = `读取押金信息失败：${messageOf(error)}，请重新打开结账`
       return void fail('', depositFailure)
     }
-    deposit.value = reply.data ?? null
     if (!deposit.value) return
     cashText.value = String(Math.ceil(amountDue.value))
     if (amountDue.value <= 0 && payMethod.value !== 'cash') {
@@ -116,7 +105,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
 
   /** Before it the amount to pay may still change. */
   const ready = Promise.all([
-    loadCheckoutSettings().then((loaded) => (settings.value = loaded)),
+    readCheckoutSettings(dbQuery).then((loaded) => (settings.value = loaded)),
     loadDepositInfo(),
     account && rereadAccount(dbQuery, account),
   ])
@@ -137,7 +126,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       if (resumedOrderNo || !(await isStoredAs(dbQuery, soldOrder()))) {
         const obstacle =
           (resumedOrderNo && (await findOrderChange(dbQuery, resumedOrderNo, resumedUpdatedAt))) ||
-          (await findObstacle(dbQuery, await readClaims()))
+          (await findObstacle(dbQuery, await readClaims(dbQuery, request, settings.value!)))
         return !obstacle || fail('', obstacle)
       }
     } catch (error) {
@@ -153,52 +142,6 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     const reply = await window.mensaro.db.generateCustomerNo(type)
     return reply.success ? reply.data.customerNo : null
   }
-
-  async function readMember(): Promise<SaleMember | null> {
-    if (!memberInfo || !settings.value) return null
-    const stored = await readRow<{
-      total_consume: number | null
-      level_id: Id | null
-      level: string | null
-    }>(dbQuery, 'SELECT total_consume, level_id, level FROM members WHERE id = ?', [memberInfo.id])
-    if (!stored) return { id: memberInfo.id, missing: true, earnedPoints: 0, newLevel: null }
-    const { enable_points, points_ratio, enable_auto_upgrade } = settings.value
-    const levels = enable_auto_upgrade
-      ? await dbQuery<MemberLevel>('SELECT id, name, upgrade_amount FROM member_levels')
-      : null
-    return {
-      id: memberInfo.id,
-      earnedPoints: enable_points ? Math.floor(roundTo(finalAmount * points_ratio, 6)) : 0,
-      newLevel: resolveMemberLevelUpgrade(
-        settings.value,
-        roundTo(Number(stored.total_consume ?? 0) + finalAmount),
-        stored,
-        levels?.success ? levels.data : [],
-      ),
-    }
-  }
-
-  async function readStockDeductions(): Promise<Sale['stockDeductions']> {
-    const { enable_stock, auto_reduce_stock } = settings.value!
-    if (!enable_stock || !auto_reduce_stock) return []
-    const ids = [...new Set(request.cartItems.map(({ id }) => id))]
-    const rows = await readRows<{ id: Id }>(
-      dbQuery,
-      `SELECT id FROM dishes WHERE stock_enabled = 1 AND id IN (${marksFor(ids)})`,
-      ids,
-    )
-    const managed = new Set(rows.map(({ id }) => String(id)))
-    return request.cartItems.filter(({ id }) => managed.has(String(id)))
-  }
-
-  const readClaims = async (): Promise<Claims> => ({
-    member: await readMember(),
-    selectedCoupon: request.selectedCoupon,
-    pointsDeduction: request.pointsDeduction,
-    stockDeductions: await readStockDeductions(),
-    stockForbid: settings.value!.stock_shortage_action === 'forbid',
-    now: localNow(),
-  })
 
   async function planGift(member: SaleMember | null) {
     const activity = request.fullGiftActivity
@@ -240,7 +183,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       const { orderNo } = order
       const isResume = !!request.resumedOrderNo
       if (!isResume) customerNo ??= await drawCustomerNo()
-      const claims = await readClaims()
+      const claims = await readClaims(dbQuery, request, settings.value!)
       const { member } = claims
       const gift = await planGift(member)
       const statements = buildCheckoutStatements({

@@ -7,7 +7,7 @@ import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { isLive, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import {
   generateKitchenHtml,
@@ -137,7 +137,7 @@ export interface KnownDishes {
 
 export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => ({
   sent: tickets.get(orderNo)?.sent ?? [],
-  lines: (await readOrderLines(dbQuery, orderNo)).filter(isLive),
+  lines: (await readOrderLines(dbQuery, orderNo)).filter(isUnreturned),
 })
 
 /** Tells the kitchen which of the dishes that it has are gone from the order. */

@@ -6,6 +6,8 @@ import {
   getBuiltInTemplateData,
   type PrintTemplate,
 } from '@/ui/lib/printing/documents'
+import { printKeys } from '@/ui/lib/printing/printSettings'
+import { pick, readSettings, text, valuesOf } from '@/ui/lib/settings/fields'
 
 const log = createLogger('Print')
 
@@ -20,29 +22,28 @@ export interface Printer {
   created_at?: string
 }
 
-type PrinterRole = 'cashier' | 'kitchen' | 'label'
-
-const printerSettings: Record<PrinterRole, string> = {
+const printerSettings = {
   cashier: 'default_receipt_printer',
   kitchen: 'default_kitchen_printer',
   label: 'default_label_printer',
+} as const
+type PrinterRole = keyof typeof printerSettings
+
+const slipKeys = { ...printKeys, store_name: text(), customer_no_label: text(defaultCaption) }
+
+/** A slip is printed also when its settings can't be read, then with the defaults. */
+async function slipSetting<Key extends keyof typeof slipKeys>(key: Key) {
+  const fields = pick(slipKeys, key)
+  const otherwise = () => valuesOf(fields, { store_name: '我的餐厅' })
+  return (await readSettings(dbQuery, fields).catch(otherwise))[key]
 }
 
-async function setting(key: string): Promise<string | null | undefined> {
-  const reply = await dbGet<{ value: string | null }>('SELECT value FROM settings WHERE key = ?', [
-    key,
-  ])
-  return reply.success ? reply.data?.value : undefined
-}
+export const getStoreName = () => slipSetting('store_name')
 
-export const getStoreName = async () => (await setting('store_name')) ?? '我的餐厅'
+export const getCustomerNoLabel = () => slipSetting('customer_no_label')
 
-export const getCustomerNoLabel = async () => (await setting('customer_no_label')) || defaultCaption
-
-export async function getPrintCopies(): Promise<number> {
-  const copies = Number.parseInt((await setting('print_copies')) ?? '', 10)
-  return Number.isNaN(copies) ? 1 : Math.min(5, Math.max(1, copies))
-}
+export const getPrintCopies = async () =>
+  Math.min(5, Math.max(1, await slipSetting('print_copies')))
 
 export async function getDefaultTemplate(type: 'receipt' | 'kitchen'): Promise<PrintTemplate>
 export async function getDefaultTemplate(type: 'label'): Promise<PrintTemplate | null>
@@ -64,7 +65,7 @@ export async function getDefaultTemplate(
 
 /** The printer that the settings name for a role, while it is in use. */
 export async function defaultPrinter(role: PrinterRole): Promise<Printer | undefined> {
-  const id = await setting(printerSettings[role])
+  const id = await slipSetting(printerSettings[role])
   if (!id) return undefined
   const reply = await dbGet<Printer>(
     'SELECT * FROM printers WHERE id = CAST(? AS INTEGER) AND status = 1',

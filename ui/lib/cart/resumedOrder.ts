@@ -4,14 +4,14 @@ import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
 import {
-  isLive,
   isOnlineOrder,
+  isUnreturned,
   readOrderLines,
   type OpenOrder,
   type StoredLine,
 } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
-import { readRow } from '@/ui/lib/read'
+import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
@@ -60,7 +60,7 @@ export function toResumedOrder(
     guestCount: order.guest_count || 1,
     discountRate: toTenths(order.discount_rate),
     wipeZero: Number(order.wipe_zero_amount) || 0,
-    items: lines.filter(isLive).map(toCartLine),
+    items: lines.filter(isUnreturned).map(toCartLine),
     storedAmounts: isOnlineOrder(order)
       ? {
           originalAmount: order.original_amount,
@@ -71,6 +71,17 @@ export function toResumedOrder(
       : null,
   }
 }
+
+/** Those to take into the cart; with an employee only theirs, and those of nobody. */
+export const readResumableOrders = (query: QueryRows, employeeId?: Id | null) =>
+  readRows<OpenOrder>(
+    query,
+    `SELECT o.*, t.number AS table_number FROM orders o LEFT JOIN tables t ON t.id = o.table_id
+     WHERE o.${isOpenSql}
+     ${employeeId === undefined ? '' : 'AND (o.employee_id = ? OR o.employee_id IS NULL)'}
+     ORDER BY o.created_at DESC, o.id DESC`,
+    employeeId === undefined ? [] : [employeeId],
+  )
 
 /** The order as it stands now, or null when it is no longer open. */
 export async function readResumedOrder(query: QueryRows, id: Id): Promise<ResumedOrder | null> {

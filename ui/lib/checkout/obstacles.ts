@@ -3,13 +3,8 @@ import { roundQuantity, roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readRow } from '@/ui/lib/read'
 import { quantitySql, type SqlExpression } from '@/ui/lib/sql'
-import { presentMember, type Sale, type StockDeduction } from './sale'
-
-/** What a sale uses up, and another sale may have had first. */
-export type Claims = Pick<
-  Sale,
-  'now' | 'member' | 'selectedCoupon' | 'pointsDeduction' | 'stockDeductions' | 'stockForbid'
->
+import type { Claims } from './claims'
+import { presentMember, type StockDeduction } from './sale'
 
 /** A row that has to be found, and what is said when it is not. */
 interface Need {

@@ -1,7 +1,8 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { insertPayment } from '@/ui/lib/payments'
-import type { SqlRow } from '@/ui/lib/sql'
+import { mustChangeRow, type SqlRow } from '@/ui/lib/sql'
+import { moveDeposit } from '@/ui/lib/tables/deposits'
 import type { AppliedDeposit, OnlinePayment, Sale } from './sale'
 
 const bookPayment = (sale: Sale, no: string, row: SqlRow) =>
@@ -16,12 +17,10 @@ function depositStatements(sale: Sale, deposit: AppliedDeposit): GuardedStatemen
   if (applied <= 0 && excess <= 0) return []
 
   const statements: GuardedStatement[] = [
-    {
-      sql: 'UPDATE table_reservations SET deposit_paid = 2 WHERE id = ? AND deposit_paid = 1',
-      params: [deposit.reservationId],
-      minChanges: 1,
-      errorMessage: '押金状态已变化（可能已退或已抵扣），请刷新后重新结账',
-    },
+    mustChangeRow(
+      moveDeposit(deposit.reservationId, 'HELD', 'APPLIED'),
+      '押金状态已变化（可能已退或已抵扣），请刷新后重新结账',
+    ),
   ]
   if (applied > 0) {
     statements.push(

@@ -8,6 +8,9 @@ import { insertInto, mustChangeRow, newestIdOf, updateById } from '@/ui/lib/sql'
 import type { Combo } from './dishes'
 import { priceWithChoices, type SpecGroup, type SpecItem } from './specs'
 
+export const readCombosOnSale = (query: QueryRows) =>
+  readRows<Combo>(query, 'SELECT * FROM combo_packages WHERE status = 1 ORDER BY sort, id DESC')
+
 export interface ComboRow extends Combo {
   description: string | null
   sort: number | null

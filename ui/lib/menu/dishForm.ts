@@ -13,14 +13,15 @@ type Typed = number | null
 
 export type DishFields = ReturnType<typeof dishFields>
 
-function warnIfUnreadable(stored: string | null | undefined, warning: string) {
-  if (stored && parseJson(stored) === undefined) console.warn(warning, stored)
+function warnIfNoList(stored: string | null | undefined, warning: string) {
+  if (stored && !Array.isArray(parseJson(stored))) console.warn(warning, stored)
 }
 
 /** What the editor shows of a row; without one, of a new dish. */
 export function dishFields(dish: Partial<DishRow> = {}) {
-  warnIfUnreadable(dish.detail_images, '详情图 JSON 解析失败，按无详情图处理:')
-  warnIfUnreadable(dish.tags, '标签 JSON 解析失败，按空标签处理:')
+  warnIfNoList(dish.detail_images, '详情图 JSON 解析失败，按无详情图处理:')
+  warnIfNoList(dish.tags, '标签 JSON 解析失败，按空标签处理:')
+  warnIfNoList(dish.time_limit, '时段 JSON 解析失败，按无时段限制处理:')
   const time_periods = parseTimePeriods(dish.time_limit)
   const counted = (value: number | null | undefined): Typed => value ?? 0
   return {

@@ -1,7 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
 import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
-import { checkStock, isInSaleWindow, type Dish } from './dishes'
+import { checkStock, type Dish } from './dishes'
+import { isInSaleWindow } from './saleWindows'
 
 const dish = (values: Partial<Dish> = {}): Dish => ({
   id: 1,

@@ -1,8 +1,10 @@
 import { sameId, type Id } from '@/common/id'
 import { readList } from '@/common/json'
 import { roundQuantity } from '@/common/money'
-import { formatLocalDate } from '@/common/time'
+import type { QueryRows } from '@/common/sql'
+import { readRows } from '@/ui/lib/read'
 import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
+import { isInSaleWindow } from './saleWindows'
 
 export interface Dish {
   id: Id
@@ -24,6 +26,15 @@ export interface Dish {
   spec_mode?: string | null
   created_at?: string | null
 }
+
+/** The till's dishes, also those that are sold out; those taken off the menu have another status. */
+export const readDishesOnSale = (query: QueryRows) =>
+  readRows<Dish>(
+    query,
+    `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
+       is_weight, unit, spec_mode, created_at
+     FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
+  )
 
 /** A dish with the columns that only the back office reads. */
 export interface DishRow extends Dish {
@@ -47,37 +58,6 @@ export const dishTags = (dish: Pick<Dish, 'tags'>): string[] => readList(dish.ta
 
 export const detailImages = (dish: { detail_images?: string | null }): string[] =>
   readList(dish.detail_images).filter(Boolean).map(String)
-
-interface SaleGroup {
-  dateRange?: [string, string] | null
-  times: { start: string; end: string }[]
-}
-
-function isSaleGroup(value: unknown): value is SaleGroup {
-  const times = (value as SaleGroup | null)?.times
-  return (
-    Array.isArray(times) &&
-    times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')
-  )
-}
-
-export const minutes = (time: string): number => {
-  const [hours, rest] = time.split(':').map(Number)
-  return hours * 60 + rest
-}
-
-/** Whether the dish may be sold now; without readable windows it always may. */
-export function isInSaleWindow(dish: Dish, now = new Date()): boolean {
-  const groups = readList(dish.time_limit)
-  if (!groups.length || !groups.every(isSaleGroup)) return true
-  const today = formatLocalDate(now)
-  const minute = now.getHours() * 60 + now.getMinutes()
-  return groups.some(
-    ({ dateRange, times }) =>
-      (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
-      times.some(({ start, end }) => minutes(start) <= minute && minute <= minutes(end)),
-  )
-}
 
 const managesStock = (dish: Dish, stock: StockSettings) => stock.enabled && !!dish.stock_enabled
 

@@ -1,5 +1,5 @@
-import { parseJson } from '@/common/json'
-import { minutes } from './dishes'
+import { readList } from '@/common/json'
+import { formatLocalDate } from '@/common/time'
 
 /** As the editor holds it: a picker that was left empty has no value. */
 export interface TimePeriod {
@@ -7,19 +7,39 @@ export interface TimePeriod {
   times: { start: string | null; end: string | null }[]
 }
 
-export function parseTimePeriods(stored: string | null | undefined): TimePeriod[] {
-  if (!stored) return []
-  const groups = parseJson(stored)
-  if (!Array.isArray(groups)) {
-    console.warn('时段 JSON 解析失败，按无时段限制处理:', stored)
-    return []
-  }
-  return groups.map((group: Partial<TimePeriod> | null) => ({
-    dateRange: group?.dateRange?.length === 2 ? group.dateRange : null,
-    times: Array.isArray(group?.times)
-      ? group.times.map((window) => ({ start: window?.start, end: window?.end }))
-      : [],
+const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+
+/** Reads the column `time_limit`. */
+export const parseTimePeriods = (stored: string | null | undefined): TimePeriod[] =>
+  (readList(stored) as (Partial<TimePeriod> | null)[]).map((period) => ({
+    dateRange: period?.dateRange?.length === 2 ? period.dateRange : null,
+    times: (readList(period?.times) as (TimePeriod['times'][number] | null)[]).map((window) => ({
+      start: textOf(window?.start),
+      end: textOf(window?.end),
+    })),
   }))
+
+const minutes = (time: string): number => {
+  const [hours, rest] = time.split(':').map(Number)
+  return hours * 60 + rest
+}
+
+/** Whether the dish may be sold now. Windows that can't be read limit nothing. */
+export function isInSaleWindow(
+  { time_limit }: { time_limit?: string | null },
+  now = new Date(),
+): boolean {
+  const periods = parseTimePeriods(time_limit)
+  const isReadable = ({ times }: TimePeriod) =>
+    times.length > 0 && times.every(({ start, end }) => start && end)
+  if (!periods.length || !periods.every(isReadable)) return true
+  const today = formatLocalDate(now)
+  const minute = now.getHours() * 60 + now.getMinutes()
+  return periods.some(
+    ({ dateRange, times }) =>
+      (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
+      times.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
+  )
 }
 
 /** Why the dish would not be sold as the windows say, and what to enter instead. */

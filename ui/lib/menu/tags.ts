@@ -14,3 +14,6 @@ export interface Tag {
 
 export const readTags = (query: QueryRows) =>
   readRows<Tag>(query, 'SELECT * FROM dish_tags ORDER BY sort, id')
+
+export const readTagsInUse = (query: QueryRows) =>
+  readRows<Tag>(query, 'SELECT * FROM dish_tags WHERE status = 1 ORDER BY sort, id')

@@ -35,6 +35,21 @@ export interface FeeConfig extends FeeRule {
   apply_to: string
 }
 
+/** The whole row of a configuration, as the settings edit it. */
+export interface StoredFeeConfig {
+  id: Id
+  name: string
+  fee_type: string
+  amount: number
+  apply_to: string
+  description: string | null
+  enabled: number
+  server_id: Id | null
+}
+
+export const readStoredFeeConfigs = (query: QueryRows) =>
+  readRows<StoredFeeConfig>(query, 'SELECT * FROM additional_fee_configs ORDER BY sort, id')
+
 function chargeFee(rule: FeeRule, { subtotal = 0, peopleCount = 1 }: FeeBasis): FeeRecord {
   const { fee_config_id, fee_name, fee_type, config_amount } = rule
   const [amount, base] = feeOf(fee_type, Number(config_amount), subtotal, peopleCount)

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
-import { readRows } from '@/ui/lib/read'
+import { readRow, readRows } from '@/ui/lib/read'
+import { isLiveLineSql } from '@/ui/lib/sql'
 import type { CartLine } from './cartLine'
 
 /** A row of `orders` that is still open, with its table's number. */
@@ -11,6 +12,8 @@ export interface OpenOrder {
   table_id: Id | null
   table_number?: string | null
   member_id: Id | null
+  /** The number that is called when the order is ready. */
+  customer_no?: string | null
   guest_count: number | null
   /** Fraction. */
   discount_rate: number | null
@@ -44,7 +47,15 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   stock_restored?: number
 }
 
-export const isLive = (line: StoredLine): boolean => line.status !== 2 && line.is_returned !== 1
+export const isUnreturned = (line: StoredLine): boolean =>
+  line.status !== 2 && line.is_returned !== 1
+
+export const hasServedLines = async (query: QueryRows, orderId: Id): Promise<boolean> =>
+  !!(await readRow(
+    query,
+    `SELECT 1 FROM order_items WHERE order_id = ? AND serving_status = 1 AND ${isLiveLineSql}`,
+    [orderId],
+  ))
 
 /** Returned lines too. By id, since `created_at` is UTC in some rows and local in others. */
 export const readOrderLines = (query: QueryRows, orderNo: string) =>

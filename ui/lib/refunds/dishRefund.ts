@@ -4,7 +4,7 @@ import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
-import { isLive, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import {
   computeItemsOriginalFen,
   computeOrderFees,
@@ -42,7 +42,7 @@ export const takesDishesBack = ({ status }: StoredOrder): boolean =>
 export const isPaid = ({ status }: StoredOrder): boolean => status === 'completed'
 
 export const refundableLines = (lines: StoredLine[]): StoredLine[] =>
-  lines.filter((line) => isLive(line) && !line.is_gift)
+  lines.filter((line) => isUnreturned(line) && !line.is_gift)
 
 /** An order with all its lines, and the parts of them that go back. */
 export interface DishRefund {

@@ -2,10 +2,11 @@ import { readRecord } from '@/common/json'
 import { fenText, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Signature } from '@/ui/lib/menu/stock'
-import { isLive, readOrderLines } from '@/ui/lib/orders/openOrder'
+import { isUnreturned, readOrderLines } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { readRow } from '@/ui/lib/read'
 import { moneySql, mustChangeRow, updateRows } from '@/ui/lib/sql'
+import { DepositState, moveDeposit } from '@/ui/lib/tables/deposits'
 import {
   lacksAccount,
   pointsEarnedBy,
@@ -38,7 +39,7 @@ export const readAppliedDeposit = (query: QueryRows, order: StoredOrder) =>
     // The checkout notes "deposit" where the reservation does not say how it was paid.
     `SELECT p.amount, IIF(p.pay_method IN ('', 'deposit'), 'cash', p.pay_method) AS pay_method
      FROM table_reservations r JOIN payment_transactions p ON p.transaction_no = 'DEPAPPLY' || r.id
-     WHERE r.id = ? AND r.deposit_paid = 2 AND p.amount > 0`,
+     WHERE r.id = ? AND r.deposit_paid = ${DepositState.APPLIED} AND p.amount > 0`,
     [order.reservation_id],
   )
 
@@ -115,7 +116,7 @@ export async function prepareRefund(query: QueryRows, order: StoredOrder) {
   ])
   const restock = await planRestock(
     query,
-    lines.filter(isLive).map((line) => ({ line, quantity: Infinity })),
+    lines.filter(isUnreturned).map((line) => ({ line, quantity: Infinity })),
   )
   return { order, refundNo, payment, deposit, account, restock }
 }
@@ -141,11 +142,10 @@ export const reasonSuffix = (reason: string): string => reason && `，原因：$
 function returnDeposit(reversal: Reversal, deposit: AppliedDeposit, fen: number) {
   const id = reversal.order.reservation_id
   return [
-    mustChangeRow({
-      sql: 'UPDATE table_reservations SET deposit_paid = 3 WHERE id = ? AND deposit_paid = 2',
-      params: [id],
-      errorMessage: '押金状态已变化（可能已处理），请刷新后重试',
-    }),
+    mustChangeRow(
+      moveDeposit(id, 'APPLIED', 'REFUNDED'),
+      '押金状态已变化（可能已处理），请刷新后重试',
+    ),
     bookRefund(reversal, `DEPREF${id}`, {
       pay_method: deposit.pay_method,
       trade_type: 'deposit_refund',

@@ -14,16 +14,8 @@ export interface DrillDown {
   name: string
 }
 
-export interface SoldLine {
-  dish_name: string
-  spec_name: string | null
-  quantity: number
-  price: number
-  subtotal: number | null
-}
-
 /** An order; the other fields come with the types that show them. */
-export interface DrillDownRow extends Partial<SoldLine> {
+export interface DrillDownRow {
   order_no: string
   order_time: string
   pay_method: string | null
@@ -33,6 +25,11 @@ export interface DrillDownRow extends Partial<SoldLine> {
   points_earned: number | null
   member?: string | null
   item_count?: number
+  dish_name?: string
+  spec_name?: string | null
+  quantity?: number
+  price?: number
+  subtotal?: number | null
 }
 
 const orderColumns = `o.order_no, o.order_time, o.pay_method, o.original_amount, o.discount_amount,
@@ -92,12 +89,3 @@ export function drillDownSource(query: QueryRows, { type, span, key }: DrillDown
 
   return { count, rows }
 }
-
-/** Returned lines too. */
-export const readOrderLines = (query: QueryRows, orderNo: string) =>
-  readRows<SoldLine>(
-    query,
-    `SELECT dish_name, spec_name, quantity, price, subtotal FROM order_items
-     WHERE order_no = ? ORDER BY id`,
-    [orderNo],
-  )

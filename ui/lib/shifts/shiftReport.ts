@@ -1,6 +1,13 @@
 import { yuanText } from '@/common/money'
 import { html } from '@/ui/lib/html'
-import { expectedCash, netRevenue, shiftReserve, type Shift, type ShiftStats } from './shifts'
+import {
+  expectedCash,
+  listTakings,
+  netRevenue,
+  shiftReserve,
+  type Shift,
+  type ShiftStats,
+} from './shifts'
 
 const table = (rows: [string, string][]) =>
   html`<table>
@@ -68,14 +75,16 @@ export const buildShiftReportHtml = (shift: Shift, stats: ShiftStats, printedAt:
           ['退款', `${yuanText(stats.refundAmount)}（${stats.refundCount} 笔）`],
           ['净营业额', yuanText(netRevenue(stats))],
         ])}
-        ${table([
-          ['现金收款', yuanText(stats.payCash)],
-          ['微信', yuanText(stats.payWechat)],
-          ['支付宝', yuanText(stats.payAlipay)],
-          ['银行卡', yuanText(stats.payCard)],
-          ['余额', yuanText(stats.payBalance)],
-          ['组合支付', yuanText(stats.payMixed)],
-        ])}
+        ${table(
+          listTakings(stats, {
+            cash: '现金收款',
+            wechat: '微信',
+            alipay: '支付宝',
+            card: '银行卡',
+            balance: '余额',
+            mixed: '组合支付',
+          }),
+        )}
         ${table([
           ['备用金', yuanText(shiftReserve(shift))],
           ['现金退款', `−${yuanText(stats.refundCash)}`],

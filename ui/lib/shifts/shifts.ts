@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { formatAmount, roundTo, yuanText } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import type { PayMethod } from '@/ui/lib/payMethods'
 import { brokenKey } from '@/ui/lib/plainReason'
 import { readRows } from '@/ui/lib/read'
 import { grossSql, refundedDepositSql, REVENUE_ORDER_STATUSES } from '@/ui/lib/reports/revenue'
@@ -84,7 +85,9 @@ interface Movement {
   deposit: number
 }
 
-const payFields: Record<string, keyof ShiftStats> = {
+type ShiftPayMethod = PayMethod | 'mixed'
+
+const payFields: Record<ShiftPayMethod, keyof ShiftStats> = {
   cash: 'payCash',
   wechat: 'payWechat',
   alipay: 'payAlipay',
@@ -92,6 +95,14 @@ const payFields: Record<string, keyof ShiftStats> = {
   balance: 'payBalance',
   mixed: 'payMixed',
 }
+const shiftPayMethods = Object.keys(payFields) as ShiftPayMethod[]
+
+/** What each way to pay has brought, under the names that a screen or a slip gives it. */
+export const listTakings = (stats: ShiftStats, names: Record<ShiftPayMethod, string>) =>
+  shiftPayMethods.map((method): [string, string] => [
+    names[method],
+    yuanText(stats[payFields[method]]),
+  ])
 
 function addMovement(stats: ShiftStats, movement: Movement) {
   const { trade_type, pay_method, count, total, deposit } = movement
@@ -102,7 +113,7 @@ function addMovement(stats: ShiftStats, movement: Movement) {
   }
   switch (trade_type) {
     case 'pay':
-      if (payFields[method]) add(payFields[method], total)
+      if (method in payFields) add(payFields[method as ShiftPayMethod], total)
       break
     case 'refund':
       add('refundCount', count)
@@ -259,14 +270,9 @@ function takeSnapshot({ shift, figures, differenceReason, ...closing }: ShiftClo
     refundAmount: stats.refundAmount,
     netAmount: netRevenue(stats),
     freeCount: stats.freeOrderCount,
-    payment: {
-      cash: stats.payCash,
-      wechat: stats.payWechat,
-      alipay: stats.payAlipay,
-      card: stats.payCard,
-      balance: stats.payBalance,
-      mixed: stats.payMixed,
-    },
+    payment: Object.fromEntries(
+      shiftPayMethods.map((method) => [method, stats[payFields[method]]]),
+    ),
     refundCash: stats.refundCash,
     rechargeCash: stats.rechargeCash,
     deposit: {

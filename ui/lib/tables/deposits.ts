@@ -1,17 +1,26 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { insertPayment } from '@/ui/lib/payments'
-import { readRows } from '@/ui/lib/read'
+import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql, marksFor, type SqlRow } from '@/ui/lib/sql'
 
 /** The deposit's columns in a row of `table_reservations`. */
 export interface Deposit {
   id: Id
   deposit: number | null
-  /** 0 not collected, 1 collected, 2 applied at checkout, 3 refunded, 4 forfeited. */
+  /** A `DepositState`. */
   deposit_paid: number | null
   deposit_pay_method: string | null
 }
+
+export const DepositState = {
+  NOT_COLLECTED: 0,
+  HELD: 1,
+  /** At the checkout. */
+  APPLIED: 2,
+  REFUNDED: 3,
+  FORFEITED: 4,
+} as const
 
 export const DEPOSIT_METHODS: Record<string, string> = {
   cash: '现金',
@@ -21,11 +30,34 @@ export const DEPOSIT_METHODS: Record<string, string> = {
 
 /** The store has the money, and the guest may still claim it. */
 export const holdsDeposit = ({ deposit, deposit_paid }: Deposit): boolean =>
-  Number(deposit) > 0 && deposit_paid === 1
+  Number(deposit) > 0 && deposit_paid === DepositState.HELD
+
+const holdsDepositSql = `deposit > 0 AND deposit_paid = ${DepositState.HELD}`
+
+/** Changes no row when the deposit is no longer in the state `from`. */
+export const moveDeposit = (
+  id: Id | null,
+  from: keyof typeof DepositState,
+  to: keyof typeof DepositState,
+) => ({
+  sql: `UPDATE table_reservations SET deposit_paid = ${DepositState[to]}
+        WHERE id = ? AND deposit_paid = ${DepositState[from]}`,
+  params: [id],
+})
 
 /** The condition on `table_reservations` for those whose guests have arrived and not yet paid. */
 export const hasOpenOrderSql = `id IN (SELECT reservation_id FROM orders
   WHERE ${isOpenSql} AND reservation_id IS NOT NULL)`
+
+/** The one that this order's bill applies. */
+export const readOrderDeposit = (query: QueryRows, orderNo: string) =>
+  readRow<Deposit>(
+    query,
+    `SELECT r.id, r.deposit, r.deposit_paid, r.deposit_pay_method
+     FROM orders o JOIN table_reservations r ON r.id = o.reservation_id
+     WHERE o.order_no = ? AND r.${holdsDepositSql}`,
+    [orderNo],
+  )
 
 /** Those held for guests who sit at these tables; only the bill of their own order applies them. */
 export const readSeatedDeposits = (query: QueryRows, tableIds: Id[]) =>
@@ -33,7 +65,7 @@ export const readSeatedDeposits = (query: QueryRows, tableIds: Id[]) =>
     query,
     `SELECT r.*, t.number AS table_number
      FROM orders o JOIN table_reservations r ON r.id = o.reservation_id JOIN tables t ON t.id = o.table_id
-     WHERE o.${isOpenSql} AND t.id IN (${marksFor(tableIds)}) AND r.deposit > 0 AND r.deposit_paid = 1`,
+     WHERE o.${isOpenSql} AND t.id IN (${marksFor(tableIds)}) AND r.${holdsDepositSql}`,
     tableIds,
   )
 
@@ -49,7 +81,7 @@ const bookDeposit = (number: string, id: Id, operatorId: Id | null, row: SqlRow)
       ...row,
     },
     {
-      sql: `FROM table_reservations WHERE id = ? AND deposit > 0 AND deposit_paid = 1`,
+      sql: `FROM table_reservations WHERE id = ? AND ${holdsDepositSql}`,
       params: [id],
     },
   )
@@ -63,9 +95,9 @@ export const buildDepositCollectionStatements = (
 ): GuardedStatement[] => [
   {
     sql: `UPDATE table_reservations
-          SET deposit_paid = 1, deposit_pay_method = ?, deposit_transaction_no = ?
+          SET deposit_paid = ${DepositState.HELD}, deposit_pay_method = ?, deposit_transaction_no = ?
           WHERE id = ? AND deposit > 0 AND deposit = ?
-            AND COALESCE(deposit_paid, 0) = 0 AND status IN (0, 1)`,
+            AND COALESCE(deposit_paid, 0) = ${DepositState.NOT_COLLECTED} AND status IN (0, 1)`,
     params: [method, `DEP${id}`, id, deposit],
     minChanges: 1,
     errorMessage: '押金收取失败（可能已收/已过期/无押金），请刷新后重试',
@@ -85,8 +117,8 @@ export const buildDepositRefundStatements = (
     refund_time: now,
   }),
   {
-    sql: `UPDATE table_reservations SET deposit_paid = 3
-          WHERE id = ? AND deposit_paid = 1 AND NOT ${hasOpenOrderSql}`,
+    sql: `UPDATE table_reservations SET deposit_paid = ${DepositState.REFUNDED}
+          WHERE id = ? AND deposit_paid = ${DepositState.HELD} AND NOT ${hasOpenOrderSql}`,
     params: [id],
     minChanges: 1,
     errorMessage: '押金状态已变化（可能已退/已抵扣/已没收），请刷新后重试',
@@ -100,8 +132,5 @@ export const forfeitDeposit = (
   now: string,
 ): GuardedStatement[] => [
   bookDeposit(`DEPFORF${id}`, id, operatorId, { trade_type: 'deposit_forfeit', pay_time: now }),
-  {
-    sql: 'UPDATE table_reservations SET deposit_paid = 4 WHERE id = ? AND deposit_paid = 1',
-    params: [id],
-  },
+  moveDeposit(id, 'HELD', 'FORFEITED'),
 ]

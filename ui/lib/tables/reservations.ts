@@ -7,6 +7,7 @@ import { systemKeys } from '@/ui/lib/settings/keys'
 import { insertInto, isOpenSql, mustChangeRow, updateRows, type SqlRow } from '@/ui/lib/sql'
 import {
   buildDepositRefundStatements,
+  DepositState,
   forfeitDeposit,
   hasOpenOrderSql,
   holdsDeposit,
@@ -160,7 +161,10 @@ export const findBookedId = async (query: QueryRows, booking: Booking) =>
 
 export function editReservation(stored: Reservation, booking: Booking): GuardedStatement[] {
   // It may have been collected since the form opened.
-  const deposit = { sql: 'IIF(deposit_paid >= 1, deposit, ?)', params: [booking.deposit] }
+  const deposit = {
+    sql: `IIF(deposit_paid >= ${DepositState.HELD}, deposit, ?)`,
+    params: [booking.deposit],
+  }
   const edit = changeActive(
     stored,
     { ...bookedColumns(booking), deposit },

@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { isLive, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { isUnreturned, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import {
   computeItemsOriginalFen,
   queryOrderAmountsFen,
@@ -25,7 +25,7 @@ import { occupyUnreservedTableStatement } from './tableStatus'
 export async function readSplittableLines(query: QueryRows, tableId: Id) {
   const orders = await readOpenOrders(query, tableId)
   const lines = await Promise.all(orders.map((order) => readOrderLines(query, order.order_no)))
-  return lines.flat().filter(isLive)
+  return lines.flat().filter(isUnreturned)
 }
 
 function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): GuardedStatement[] {

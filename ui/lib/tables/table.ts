@@ -57,6 +57,13 @@ export const describeTable = ({ number, type, capacity }: CartTable): string =>
 export const readTables = (query: QueryRows) =>
   readRows<Table>(query, 'SELECT * FROM tables ORDER BY number')
 
+/** Those where guests can be seated at some time. */
+export const readUsableTables = (query: QueryRows) =>
+  readRows<Table>(
+    query,
+    `SELECT * FROM tables WHERE status <> ${TableStatus.DISABLED} ORDER BY number`,
+  )
+
 /** A reserved table takes further reservations, at other times. */
 export const isReservable = ({ status, allow_reservation }: Table): boolean =>
   allow_reservation === 1 && (status === TableStatus.FREE || status === TableStatus.RESERVED)

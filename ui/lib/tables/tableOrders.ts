@@ -2,7 +2,12 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { sumFees } from '@/ui/lib/orders/fees'
-import { isLive, isOnlineOrder, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import {
+  isOnlineOrder,
+  isUnreturned,
+  type OpenOrder,
+  type StoredLine,
+} from '@/ui/lib/orders/openOrder'
 import {
   buildOrderAmountUpdate,
   computeItemsOriginalFen,
@@ -141,7 +146,7 @@ const restOf = ({ line, quantity }: LinePart): StoredLine =>
 /** The live lines of an order once the parts have left. */
 export const linesLeft = (lines: StoredLine[], parts: LinePart[]): StoredLine[] =>
   lines
-    .filter(isLive)
+    .filter(isUnreturned)
     .map((line) => parts.filter((part) => sameId(part.line.id, line.id)).map(restOf)[0] ?? line)
     .filter(({ quantity }) => quantity > 0)
 
@@ -188,6 +193,6 @@ export const serveLineStatement = (id: Id): GuardedStatement => ({
 /** Rows of earlier versions hold the state as a word. */
 export function servingState(line: StoredLine): 'waiting' | 'served' | 'returned' {
   const stored = String(line.serving_status)
-  if (!isLive(line) || stored === '2' || stored === 'refunded') return 'returned'
+  if (!isUnreturned(line) || stored === '2' || stored === 'refunded') return 'returned'
   return stored === '1' || stored === 'served' ? 'served' : 'waiting'
 }

@@ -9,6 +9,7 @@ import {
   noSuchRow,
   updateById,
 } from '@/ui/lib/sql'
+import { DepositState } from './deposits'
 import { HALL, TableStatus, type Table } from './table'
 
 /** What the table form edits, for a stored table or a new one. */
@@ -69,7 +70,7 @@ export const addBatch = (batch: Batch): GuardedStatement[] =>
   )
 
 const holdsDepositSql = `EXISTS (SELECT 1 FROM table_reservations
-  WHERE table_id = tables.id AND deposit_paid = 1)`
+  WHERE table_id = tables.id AND deposit_paid = ${DepositState.HELD})`
 
 /** What keeps a table from being deleted, and how many reservations would go with it. */
 export async function readTableUse(query: QueryRows, id: Id) {

@@ -5,7 +5,7 @@ import { sameId } from '@/common/id'
 import { formatAmount } from '@/common/money'
 import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
-import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
@@ -38,7 +38,7 @@ import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
-import { serveLineStatement } from '@/ui/lib/tables/tableOrders'
+import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
 
 /** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
@@ -283,17 +283,15 @@ export function useCart(onEdited: () => void = () => {}) {
     if (!saved.cartItems.length) return
     // The browser writes its storage late: after a power cut a cart comes back that was sold.
     const orderNo = saved.newOrderNo
-    const stored = await dbGet('SELECT status FROM orders WHERE order_no = ?', [orderNo])
-    if (!orderNo || !stored.success || !stored.data) {
-      return succeed('已恢复之前的收银数据')
-    }
+    const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
+    if (!stored) return succeed('已恢复之前的收银数据')
     if (cart.newOrderNo !== orderNo) return
     Object.assign(cart, emptyCart())
     Object.assign(history, newHistory())
     onEdited()
     ElMessage.info(`上一单已入账，不再恢复。订单号：${orderNo}`)
     // The kitchen may not have heard of it yet.
-    if (stored.data.status !== 'pending') void autoPrintKitchenOrder(orderNo)
+    if (stored.status !== 'pending') void autoPrintKitchenOrder(orderNo)
   }
 
   return {

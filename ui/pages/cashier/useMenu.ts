@@ -1,8 +1,12 @@
 import { ref, shallowRef } from 'vue'
 import type { Id } from '@/common/id'
+import type { QueryRows } from '@/common/sql'
 import { dbQuery } from '@/ui/core/database'
 import { useHostEvent } from '@/ui/core/events'
-import type { Combo, Dish } from '@/ui/lib/menu/dishes'
+import { readCategories } from '@/ui/lib/menu/categories'
+import { readCombosOnSale } from '@/ui/lib/menu/combos'
+import { readDishesOnSale, type Combo, type Dish } from '@/ui/lib/menu/dishes'
+import { readTagsInUse } from '@/ui/lib/menu/tags'
 
 interface Named {
   id: Id
@@ -17,29 +21,24 @@ export function useMenu() {
   const tags = shallowRef<Named[]>([])
   const loaded = ref(false)
 
-  async function read<T>(list: { value: T[] }, sql: string) {
-    const reply = await dbQuery<T>(sql)
-    if (reply.success) list.value = reply.data
-    return reply.success
-  }
+  /** A list that can't be read stays as it was. */
+  const read = <T>(list: { value: T[] }, readList: (query: QueryRows) => Promise<T[]>) =>
+    readList(dbQuery).then(
+      (rows) => {
+        list.value = rows
+        return true
+      },
+      () => false,
+    )
 
   const loadDishes = () =>
     Promise.all([
-      read(categories, 'SELECT * FROM dish_categories WHERE parent_id = 0 ORDER BY sort, id'),
-      read(
-        dishes,
-        `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
-           is_weight, unit, spec_mode, created_at
-         FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
-      ).then((success) => (loaded.value ||= success)),
+      read(categories, readCategories),
+      read(dishes, readDishesOnSale).then((success) => (loaded.value ||= success)),
     ])
 
   const load = () =>
-    Promise.all([
-      loadDishes(),
-      read(combos, 'SELECT * FROM combo_packages WHERE status = 1 ORDER BY sort, id DESC'),
-      read(tags, 'SELECT id, name FROM dish_tags WHERE status = 1 ORDER BY sort, id'),
-    ])
+    Promise.all([loadDishes(), read(combos, readCombosOnSale), read(tags, readTagsInUse)])
 
   useHostEvent('dish:changed', () => void loadDishes())
 

@@ -150,6 +150,8 @@ test('an order that was cleared leaves its amount and who did it, and one that s
   expect(entries()).toEqual([
     { employee_id: 1, type: 'delete', details: `删除订单 ${orderNo}，金额 ¥10.00 (操作员: 小王)` },
   ])
+  letPrint()
+  await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知']))
 })
 
 test('an order whose answer was lost is placed by the next press, once', async () => {

@@ -11,7 +11,7 @@ import {
   type ComboFields,
   type ComboRow,
 } from '@/ui/lib/menu/combos'
-import { updateById } from '@/ui/lib/sql'
+import { deleteById, updateById } from '@/ui/lib/sql'
 
 const rights = {
   combo_create: '新增套餐',
@@ -73,7 +73,7 @@ export async function deleteCombo(combo: ComboRow, reload: () => unknown) {
   if (!may('combo_delete') || !isOwn(combo)) return false
   return act({
     question: { text: `确定要删除套餐"${name}"吗？` },
-    write: { sql: 'DELETE FROM combo_packages WHERE id = ?', params: [id] },
+    write: deleteById('combo_packages', id),
     failure: '删除失败：',
     success: '删除成功',
     log: logged('删除套餐', `删除套餐「${name}」（ID: ${id}，价格 ¥${price}）`),

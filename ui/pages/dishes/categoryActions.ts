@@ -4,7 +4,7 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { headOfficeOnly, isHeadOfficeRow } from '@/ui/lib/headOffice'
 import { categoryOrder, type Category } from '@/ui/lib/menu/categories'
 import { readRow } from '@/ui/lib/read'
-import { insertInto, updateById } from '@/ui/lib/sql'
+import { deleteById, insertInto, updateById } from '@/ui/lib/sql'
 
 const right = 'category_manage'
 
@@ -49,10 +49,7 @@ export function categoryActions(reload: () => unknown, changed: () => void) {
       change({
         right,
         write: async () =>
-          (await mayDelete(category)) && {
-            sql: 'DELETE FROM dish_categories WHERE id = ?',
-            params: [category.id],
-          },
+          (await mayDelete(category)) && deleteById('dish_categories', category.id),
         failure: '删除失败：',
         success: '删除成功',
       }),

@@ -12,7 +12,7 @@ import { signature } from '@/ui/core/staff/signature'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
-import { formatPayMethod } from '@/ui/lib/payMethods'
+import { formatPayMethod, type OfflinePayMethod } from '@/ui/lib/payMethods'
 import { isPaid, planDishRefund, type DishRefund } from '@/ui/lib/refunds/dishRefund'
 import { lacksAccount } from '@/ui/lib/refunds/member'
 import {
@@ -73,11 +73,12 @@ export async function readRefundSubject(
 
 function paidBackText(order: StoredOrder, amount: string): string | undefined {
   if (isPaidOnline(order)) return `${amount} 将原路返回`
-  return {
+  const texts: Record<OfflinePayMethod, string> = {
     cash: `请确保已退还现金 ${amount}`,
     card: `请确保已通过POS机完成 ${amount} 的退款操作`,
     balance: `${amount} 已退回会员账户`,
-  }[order.pay_method ?? '']
+  }
+  return texts[order.pay_method as OfflinePayMethod]
 }
 
 function tellRefund(

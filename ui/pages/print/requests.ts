@@ -32,7 +32,7 @@ function inPlainWords<Reply extends Omit<Outcome, 'thrown'>>(reply: Reply): Repl
 }
 
 /** Lets a call that broke off answer like one that was refused; only `thrown` tells them apart. */
-export async function attempt<Reply extends { success: boolean }>(
+export async function replyOf<Reply extends { success: boolean }>(
   call: (engine: Engine) => Promise<Reply>,
 ): Promise<
   | (Reply & { thrown?: undefined })
@@ -44,11 +44,4 @@ export async function attempt<Reply extends { success: boolean }>(
     log.error('请求失败:', error)
     return { success: false, error: messageOf(error), thrown: true }
   }
-}
-
-/** For `useLoad`, which wants a failure thrown. */
-export async function succeeded<Reply extends Outcome>(request: Promise<Reply>) {
-  const reply = inPlainWords(await request)
-  if (!reply.success) throw new Error(reply.error)
-  return reply as Extract<Reply, { success: true }>
 }

@@ -2,7 +2,7 @@ import { computed, reactive, ref } from 'vue'
 import type { Events } from '@/host/bridge/events'
 import { useHostEvent } from '@/ui/core/events'
 import { choicesOf } from '@/ui/lib/printing/choices'
-import { attempt, type Success } from './requests'
+import { replyOf, type Success } from './requests'
 
 export type ScanProgress = Events['print:scanProgress']
 
@@ -28,7 +28,7 @@ export function useNetworkScan() {
   const isFull = computed(() => options.mode === 'full')
 
   async function loadInterfaces() {
-    const reply = await attempt((engine) => engine.getLocalIPs())
+    const reply = await replyOf((engine) => engine.getLocalIPs())
     if (!reply.success) return reply
     interfaces.value = reply.data
     if (!reply.data.some(({ subnet }) => subnet === options.subnet))
@@ -42,7 +42,7 @@ export function useNetworkScan() {
     progress.value = isFull.value
       ? { percentage: 0, currentSubnet: 0, totalSubnets: 0, foundPrinters: 0 }
       : undefined
-    const reply = await attempt((engine) =>
+    const reply = await replyOf((engine) =>
       engine.scanNetworkPrinters({
         subnet: isFull.value ? '192.168' : options.subnet,
         port: options.port,

@@ -22,14 +22,6 @@ export function useAttempt<Args extends unknown[]>(
   return reactive({ run, busy })
 }
 
-type Answer = { success: boolean; message?: string; error?: string }
-
 /** The host's words for a refusal, in whichever field its channel has them. */
-export const failWith = (reply: Answer, otherwise: string): false =>
+export const failWith = (reply: { message?: string; error?: string }, otherwise: string): false =>
   fail('', reply.message || reply.error || otherwise)
-
-/** For reads: a refusal throws its reason. */
-export function granted<Reply extends Answer>(reply: Reply) {
-  if (!reply.success) throw new Error(reply.message || reply.error)
-  return reply as Extract<Reply, { success: true }>
-}

@@ -14,6 +14,7 @@ import { memberRate } from '@/ui/lib/cart/cartOperations'
 import { formatDate } from '@/ui/lib/format'
 import { readCartMember } from '@/ui/lib/members/members'
 import { toStoredRate } from '@/ui/lib/orders/orderRows'
+import { DepositState } from '@/ui/lib/tables/deposits'
 import {
   arrivalStatements,
   expireReservation,
@@ -28,7 +29,11 @@ import { TableStatus, type Table } from '@/ui/lib/tables/table'
 function describeReservation(reservation: Reservation): string {
   const { customer_name, phone, people_count, deposit, deposit_paid, remark } = reservation
   const depositState =
-    deposit_paid === 3 ? '已退' : deposit_paid ? '已收' : '未收，请到店后先收押金'
+    deposit_paid === DepositState.REFUNDED
+      ? '已退'
+      : deposit_paid
+        ? '已收'
+        : '未收，请到店后先收押金'
   return [
     `客户：${customer_name || '未留姓名'}${phone && `（${phone}）`}`,
     `时间：${formatDate(reservation.reservation_time, 'MM-DD HH:mm')}`,

@@ -3,12 +3,13 @@ import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
 import { addLog } from '@/ui/core/staff/operationLog'
-import { readSetting } from '@/ui/lib/settings/readSetting'
+import { onUnlessFalse, readSettings, text } from '@/ui/lib/settings/fields'
+import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import { clearStaleOrder, readStaleOrders, type StaleOrder } from '@/ui/lib/tables/staleOrders'
 
 const log = createLogger('OrderCleanup')
 
-const lastSweepKey = 'order_cleanup_last_sweep_date'
+const sweepKeys = { cleanup_confirmed_orders: onUnlessFalse, order_cleanup_last_sweep_date: text() }
 
 async function sweepOrder(order: StaleOrder, operator: string) {
   if (order.is_paid) return 'skippedPaid'
@@ -47,7 +48,7 @@ type SweepResult = Record<Awaited<ReturnType<typeof sweepOrder>>, number>
 export const hasCleared = (result: SweepResult | null): boolean =>
   !!result && result.reservationDeleted + result.pendingCancelled + result.confirmedCancelled > 0
 
-async function sweepStaleOrders(operator: string): Promise<SweepResult> {
+async function sweepStaleOrders(operator: string, clearsPlaced: boolean): Promise<SweepResult> {
   const result = {
     skippedPaid: 0,
     spared: 0,
@@ -57,9 +58,8 @@ async function sweepStaleOrders(operator: string): Promise<SweepResult> {
     failed: 0,
   }
   try {
-    const sparesPlaced = (await readSetting(dbQuery, 'cleanup_confirmed_orders')) === 'false'
     for (const order of await readStaleOrders(dbQuery, localNow())) {
-      if (sparesPlaced && order.status === 'confirmed' && !order.is_paid) continue
+      if (!clearsPlaced && order.status === 'confirmed' && !order.is_paid) continue
       result[await sweepOrder(order, operator)]++
     }
   } catch (error) {
@@ -76,10 +76,12 @@ async function sweepStaleOrders(operator: string): Promise<SweepResult> {
 export async function runDailyOrderSweep(operator: string | null): Promise<SweepResult | null> {
   try {
     const today = getTodayLocalDate()
-    if ((await readSetting(dbQuery, lastSweepKey)) === today) return null
-    const result = await sweepStaleOrders(operator ?? '系统')
+    const stored = await readSettings(dbQuery, sweepKeys)
+    if (stored.order_cleanup_last_sweep_date === today) return null
+    const result = await sweepStaleOrders(operator ?? '系统', stored.cleanup_confirmed_orders)
     if (result.spared) return result
-    await dbRun('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [lastSweepKey, today])
+    const { sql, params } = storeSetting('order_cleanup_last_sweep_date', today, {}, localNow())
+    await dbRun(sql, params)
     return result
   } catch (error) {
     log.error('[超期清理] 每日首扫失败:', error)

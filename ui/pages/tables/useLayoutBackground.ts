@@ -3,11 +3,13 @@ import { localNow } from '@/common/time'
 import { act } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { loadImageDataURL, removeUnusedImages, selectLayoutBackground } from '@/ui/core/images'
-import { readSetting } from '@/ui/lib/settings/readSetting'
-import { storeSetting } from '@/ui/lib/settings/storeSetting'
+import { readSettings, text } from '@/ui/lib/settings/fields'
+import { dropSetting, storeSetting } from '@/ui/lib/settings/storeSetting'
 import { logged } from './tableActions'
 
 const key = 'table_layout_background'
+
+const readPath = async () => (await readSettings(dbQuery, { [key]: text() }))[key]
 
 const storePath = (path: string) =>
   storeSetting(key, path, { type: 'string', description: '桌台布局背景图路径' }, localNow())
@@ -18,7 +20,7 @@ export function useLayoutBackground() {
 
   async function show() {
     try {
-      background.image = await loadImageDataURL(await readSetting(dbQuery, key))
+      background.image = await loadImageDataURL(await readPath())
     } catch (error) {
       console.error('加载背景图片失败:', error)
     }
@@ -48,8 +50,8 @@ export function useLayoutBackground() {
       right: 'table_layout',
       question: { text: question },
       async write() {
-        path = await readSetting(dbQuery, key)
-        return [{ sql: 'DELETE FROM settings WHERE key = ?', params: [key] }]
+        path = await readPath()
+        return [dropSetting(key)]
       },
       failure: `清除${word}失败：`,
       success: `${word}已清除`,

@@ -8,7 +8,7 @@ import { getCustomerNoLabel, getDefaultTemplate, getStoreName } from '@/ui/core/
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
 import { benchLines, benchOrder, sampleHistory, sampleTasks } from '@/ui/lib/printing/samples'
 import { simpleTestPage } from '@/ui/lib/printing/testPages'
-import { attempt, type Outcome } from '@/ui/pages/print/requests'
+import { replyOf, type Outcome } from '@/ui/pages/print/requests'
 import { failedOrBroke, type BenchDevices } from './useBenchDevices'
 
 interface PageOptions {
@@ -212,7 +212,7 @@ export async function runBenchTest({ names, hint, prepare }: BenchTest, { note }
   const print = prepare()
   if (!print) return refuse(hint)
   note('INFO', `========== ${names.start} ==========`)
-  const reply = await attempt(print)
+  const reply = await replyOf(print)
   if (reply.success) {
     note('SUCCESS', `✅ ${names.logged}成功！`)
     if (reply.connectionInfo) note('INFO', `连接信息: ${JSON.stringify(reply.connectionInfo)}`)

@@ -3,7 +3,7 @@ import { isRecord, parseJson } from '@/common/json'
 import type { PrintTaskRow } from '@/host/services/printing/records/queue'
 import { fail, succeed } from '@/ui/core/actions'
 import { confirmAction } from '@/ui/core/dialogs'
-import { attempt, type Outcome } from '@/ui/pages/print/requests'
+import { replyOf, type Outcome } from '@/ui/pages/print/requests'
 
 const members = new Map<
   string,
@@ -26,21 +26,21 @@ async function send(type: string, request: unknown): Promise<Outcome> {
 export async function executeQueueTask(task: PrintTaskRow): Promise<boolean> {
   const { id, print_type, printer_name } = task
   const startedAt = Date.now()
-  const taken = await attempt((engine) =>
+  const taken = await replyOf((engine) =>
     engine.updateQueue({ id, status: 'processing', from: 'pending' }),
   )
   if (!taken.success) return fail('执行失败：', taken.error)
 
   const request = parseJson(task.content)
-  const reply = await attempt(() => send(print_type, request))
+  const reply = await replyOf(() => send(print_type, request))
   const reason = reply.success ? null : reply.error || reply.message || '打印失败'
   const duration = Date.now() - startedAt
 
   // What came out has come out, also when it can't be noted.
-  await attempt((engine) =>
+  await replyOf((engine) =>
     engine.updateQueue({ id, status: reason ? 'failed' : 'completed', errorMessage: reason }),
   )
-  await attempt((engine) =>
+  await replyOf((engine) =>
     engine.addHistory({
       printer_id: (isRecord(request) && (request.printerId as Id)) || task.printer_id,
       printer_name,
@@ -55,7 +55,7 @@ export async function executeQueueTask(task: PrintTaskRow): Promise<boolean> {
 }
 
 export async function retryQueueTask({ id, retry_count }: PrintTaskRow): Promise<boolean> {
-  const reply = await attempt((engine) =>
+  const reply = await replyOf((engine) =>
     engine.updateQueue({ id, status: 'pending', retryCount: retry_count + 1, from: 'failed' }),
   )
   return reply.success ? succeed('任务已重新加入队列') : fail('重试失败：', reply.error)
@@ -63,13 +63,13 @@ export async function retryQueueTask({ id, retry_count }: PrintTaskRow): Promise
 
 export async function deleteQueueTask({ id }: PrintTaskRow): Promise<boolean> {
   if (!(await confirmAction('确定要删除这个任务吗？'))) return false
-  const reply = await attempt((engine) => engine.deleteQueue({ id }))
+  const reply = await replyOf((engine) => engine.deleteQueue({ id }))
   return reply.success ? succeed('删除成功') : fail('删除失败：', reply.error)
 }
 
 export async function cleanFinishedTasks(): Promise<boolean> {
   if (!(await confirmAction('确定要清理所有已完成的任务吗？'))) return false
-  const reply = await attempt((engine) => engine.cleanQueue({ hoursToKeep: 0 }))
+  const reply = await replyOf((engine) => engine.cleanQueue({ hoursToKeep: 0 }))
   return reply.success
     ? succeed(`已清理 ${reply.data.deleted} 个任务`)
     : fail('清理失败：', reply.error)

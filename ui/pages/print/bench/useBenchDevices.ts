@@ -5,7 +5,7 @@ import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 import { useHostEvent } from '@/ui/core/events'
 import { logLine, type Level } from '@/ui/pages/print/logLines'
-import { attempt, type Outcome, type Success } from '@/ui/pages/print/requests'
+import { replyOf, type Outcome, type Success } from '@/ui/pages/print/requests'
 import { progressText, useNetworkScan } from '@/ui/pages/print/useNetworkScan'
 
 const KEPT_LINES = 50
@@ -35,7 +35,7 @@ export function useBenchDevices() {
 
   async function findSystemPrinters() {
     note('INFO', '正在获取系统打印机列表...')
-    const reply = await attempt((engine) => engine.getPrinters())
+    const reply = await replyOf((engine) => engine.getPrinters())
     if (!reply.success) {
       const failure = `获取系统打印机${failedOrBroke(reply)}: `
       note('ERROR', failure + reply.error)
@@ -51,7 +51,7 @@ export function useBenchDevices() {
 
   async function findUsbPrinters() {
     note('INFO', '正在扫描 USB 热敏打印机...')
-    const reply = await attempt((engine) => engine.getUSBPrinters())
+    const reply = await replyOf((engine) => engine.getUSBPrinters())
     if (!reply.success)
       return note('WARNING', `获取USB打印机${failedOrBroke(reply)}: ${reply.error}`)
     usb.value = reply.data
@@ -62,7 +62,7 @@ export function useBenchDevices() {
 
   async function findSerialDevices() {
     note('INFO', '正在扫描串口设备...')
-    const reply = await attempt((engine) => engine.discoverAllDevices())
+    const reply = await replyOf((engine) => engine.discoverAllDevices())
     if (!reply.success)
       return note('WARNING', `获取串口设备${failedOrBroke(reply)}: ${reply.error}`)
     const ports = (serial.value = reply.data.serial)
@@ -105,7 +105,7 @@ export function useBenchDevices() {
   const [testConnection, connecting] = useBusy(async () => {
     if (!chosen.address) return refuse('请输入IP地址')
     note('INFO', `测试网络连接: ${chosen.address}:${port()}`)
-    const reply = await attempt((engine) =>
+    const reply = await replyOf((engine) =>
       engine.testNetworkConnection({ ip: chosen.address, port: port() }),
     )
     if (reply.thrown) {

@@ -12,7 +12,7 @@ import {
   qrCodeTestPage,
   textTestPage,
 } from '@/ui/lib/printing/testPages'
-import { attempt } from '@/ui/pages/print/requests'
+import { replyOf } from '@/ui/pages/print/requests'
 
 // Both libraries complain in English.
 const drawQRCode = (content: string, options: QRCodeToDataURLOptions) =>
@@ -117,7 +117,7 @@ export function useTestPages() {
   }
 
   const [print, printing] = useBusy(async (name: keyof typeof pages) => {
-    const reply = await attempt(async (engine) =>
+    const reply = await replyOf(async (engine) =>
       engine.receipt({ html: await pages[name](), pageSize: '80mm' }),
     )
     return reply.success ? succeed(`${name}测试打印成功`) : fail('打印失败：', reply.error)

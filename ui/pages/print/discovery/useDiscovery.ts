@@ -5,7 +5,7 @@ import type { DiscoveredDevice } from '@/host/services/printing/printerTests'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
 import { logLine } from '@/ui/pages/print/logLines'
-import { attempt, log, type Success } from '@/ui/pages/print/requests'
+import { log, replyOf, type Success } from '@/ui/pages/print/requests'
 
 type Search = Success<'discoverAllDevicesEnhanced'>
 
@@ -114,7 +114,7 @@ export function useDiscovery() {
     scanning.value = true
     search.value = undefined
     clear()
-    const reply = await attempt((engine) =>
+    const reply = await replyOf((engine) =>
       engine.discoverAllDevicesEnhanced({
         useBonjour: true,
         useWMI: true,
@@ -139,7 +139,7 @@ export function useDiscovery() {
     )
     if (endOfScan >= 0) lines.value.splice(endOfScan + 1)
 
-    const reply = await attempt((engine) => engine.testDeviceConnection(device))
+    const reply = await replyOf((engine) => engine.testDeviceConnection(device))
     testedId.value = undefined
     if (reply.thrown) return brokeOff('设备测试', reply.error)
     if ('error' in reply) return refuse('设备测试失败')

@@ -5,11 +5,11 @@ import { showNotice } from '@/ui/core/dialogs'
 import { deviceToTest, type PrinterDraft } from '@/ui/lib/printing/printerDraft'
 import type { StoredPrinter } from '@/ui/lib/printing/printers'
 import { cloudTestText, printerTestPage } from '@/ui/lib/printing/testPages'
-import { attempt, log, type Outcome } from '@/ui/pages/print/requests'
+import { log, replyOf, type Outcome } from '@/ui/pages/print/requests'
 
 /** Nothing when the scan failed. */
 export async function scanUSBPrinters() {
-  const reply = await attempt((engine) => engine.getUSBPrinters())
+  const reply = await replyOf((engine) => engine.getUSBPrinters())
   if (reply.success) {
     log.debug('扫描到的USB打印机:', reply.data)
     if (reply.data.length) succeed(`找到 ${reply.data.length} 个USB打印机`)
@@ -32,7 +32,7 @@ export async function scanUSBPrinters() {
 
 export async function testConnection({ ip, port }: PrinterConfig) {
   if (!ip) return refuse('请输入IP地址')
-  const reply = await attempt((engine) =>
+  const reply = await replyOf((engine) =>
     engine.testNetworkConnection({ ip, port: networkPort(port), timeout: 3000 }),
   )
   if (reply.success) return succeed(`连接成功！延迟: ${reply.latency}ms`)
@@ -43,7 +43,7 @@ export async function testEscposPrint(draft: PrinterDraft) {
   const printerConfig = deviceToTest(draft)
   if (typeof printerConfig === 'string') return refuse(printerConfig)
   log.debug('测试打印配置:', printerConfig)
-  const reply = await attempt((engine) => engine.testEscpos({ printerConfig }))
+  const reply = await replyOf((engine) => engine.testEscpos({ printerConfig }))
   if (reply.success) return succeed('测试打印成功！请检查打印机是否输出测试内容')
 
   const reason = reply.error || '测试打印失败'
@@ -101,7 +101,7 @@ const rowTests: Record<string, RowTest> = {
 /** Prints the way in which a sale would, also on a printer that is switched off here. */
 export async function testPrint(printer: StoredPrinter, storeName: string): Promise<boolean> {
   const { send, success, failure } = rowTests[printer.print_mode ?? ''] ?? rowTests.html
-  const reply = await attempt(() => send(printer, storeName))
+  const reply = await replyOf(() => send(printer, storeName))
   if (reply.success) return succeed(success)
   return fail(reply.thrown ? '打印失败: ' : failure, reply.error)
 }

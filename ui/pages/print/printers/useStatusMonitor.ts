@@ -3,7 +3,7 @@ import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { networkPort, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
 import type { StoredPrinter } from '@/ui/lib/printing/printers'
-import { attempt, log } from '@/ui/pages/print/requests'
+import { log, replyOf } from '@/ui/pages/print/requests'
 
 const CHECK_EVERY = 30_000
 
@@ -61,7 +61,7 @@ export function useStatusMonitor(printers: () => StoredPrinter[]) {
   let stopped = false
 
   async function loadPrinterStatus() {
-    const reply = await attempt(() => window.mensaro.printer.getAllStatus())
+    const reply = await replyOf(() => window.mensaro.printer.getAllStatus())
     if (!reply.success) return log.error('加载打印机状态失败:', reply.error)
     for (const row of reply.data) online.set(row.printer_id, row.online === 1)
   }
@@ -73,7 +73,7 @@ export function useStatusMonitor(printers: () => StoredPrinter[]) {
         log.error(`检查打印机 ${printer.name} 状态失败:`, messageOf(error))
         return presence(false, messageOf(error))
       })
-      await attempt(() =>
+      await replyOf(() =>
         window.mensaro.printer.updateStatus({ printerId: printer.id, ...finding }),
       )
       online.set(printer.id, finding.online)

@@ -17,7 +17,7 @@ import {
   type WizardForm,
 } from '@/ui/lib/printing/wizardForm'
 import { logLine, type Level } from '@/ui/pages/print/logLines'
-import { attempt, type Outcome, type Success } from '@/ui/pages/print/requests'
+import { replyOf, type Outcome, type Success } from '@/ui/pages/print/requests'
 
 interface DetectedDevice {
   displayName: string
@@ -86,12 +86,12 @@ export function useWizard(brand: Brand, onSaved: () => void) {
   const note = (level: Level, message: string) => void lines.value.push(logLine(level, message))
 
   async function loadSerialPorts() {
-    const reply = await attempt((engine) => engine.discoverAllDevices())
+    const reply = await replyOf((engine) => engine.discoverAllDevices())
     serialPorts.value = reply.success ? reply.data.serial.map(({ path }) => path) : []
   }
 
   async function loadSystemPrinters() {
-    const reply = await attempt((engine) => engine.getPrinters())
+    const reply = await replyOf((engine) => engine.getPrinters())
     if (reply.success) systemPrinters.value = reply.data
   }
 
@@ -144,7 +144,7 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     lines.value = []
     note('INFO', `开始检测 ${brandBefore(brand, '设备')}...`)
     note('INFO', '扫描 USB 设备...')
-    const reply = await attempt((engine) => engine.getUSBPrinters())
+    const reply = await replyOf((engine) => engine.getUSBPrinters())
     if (reply.thrown) {
       note('ERROR', `检测失败: ${reply.error}`)
       return fail('设备检测失败: ', reply.error)
@@ -196,7 +196,7 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     const { start, send, passed, success, failure } = wizardTests[kind]
     if (kind === 'basic') testPassed.value = false
     note('INFO', start)
-    const reply = await attempt(() => send(form))
+    const reply = await replyOf(() => send(form))
     if (!reply.success) {
       note('ERROR', `✗ ${reply.thrown ? '测试异常: ' : failure}${reply.error}`)
       return fail(reply.thrown ? '测试失败: ' : failure, reply.error)

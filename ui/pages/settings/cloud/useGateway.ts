@@ -1,8 +1,9 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { fail, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
+import { granted } from '@/ui/core/granted'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
-import { failWith, granted, useAttempt } from '@/ui/pages/settings/attempt'
+import { failWith, useAttempt } from '@/ui/pages/settings/attempt'
 import { useStoredForm } from '@/ui/pages/settings/useForm'
 import type { Look } from './syncWords'
 

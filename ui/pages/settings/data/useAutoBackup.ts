@@ -2,8 +2,9 @@ import { ElMessage } from 'element-plus'
 import { defaultAutoBackup } from '@/common/autoBackupConfig'
 import { succeed } from '@/ui/core/actions'
 import { confirmAction } from '@/ui/core/dialogs'
+import { granted } from '@/ui/core/granted'
 import { useLoad } from '@/ui/core/loading'
-import { attempt, failWith, granted, useAttempt } from '@/ui/pages/settings/attempt'
+import { attempt, failWith, useAttempt } from '@/ui/pages/settings/attempt'
 import { useStoredForm } from '@/ui/pages/settings/useForm'
 
 const noFiles = {

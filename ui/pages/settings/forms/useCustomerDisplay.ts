@@ -1,8 +1,9 @@
 import { computed } from 'vue'
 import { defaultDisplayConfig, type DisplayConfig } from '@/common/displayConfig'
 import { fail, succeed } from '@/ui/core/actions'
+import { granted } from '@/ui/core/granted'
 import { useLoad } from '@/ui/core/loading'
-import { attempt, failWith, granted, useAttempt } from '@/ui/pages/settings/attempt'
+import { attempt, failWith, useAttempt } from '@/ui/pages/settings/attempt'
 import { useStoredForm } from '@/ui/pages/settings/useForm'
 
 const testOrder = {

@@ -1,17 +1,3 @@
-import type { Id } from '@/common/id'
-
-/** A row of `additional_fee_configs`. */
-export interface FeeRule {
-  id: Id
-  name: string
-  fee_type: string
-  amount: number
-  apply_to: string
-  description: string | null
-  enabled: number
-  server_id: Id | null
-}
-
 export const feeTypes = {
   fixed: {
     choice: '固定金额',

@@ -1,6 +1,7 @@
 import { onScopeDispose, reactive, shallowRef } from 'vue'
 import { getTodayLocalDate } from '@/common/time'
 import { dbGet, dbQuery } from '@/ui/core/database'
+import { granted } from '@/ui/core/granted'
 import { readRow } from '@/ui/lib/read'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
 import { readSettings } from '@/ui/lib/settings/fields'
@@ -11,7 +12,7 @@ import {
   type Verdict,
 } from '@/ui/lib/settings/health'
 import { backupKeys } from '@/ui/lib/settings/keys'
-import { granted, useAttempt } from '@/ui/pages/settings/attempt'
+import { useAttempt } from '@/ui/pages/settings/attempt'
 
 const FRAMES = 30
 

@@ -1,5 +1,4 @@
-import { dbQuery } from '@/ui/core/database'
-import type { PaymentChannel } from '@/ui/core/paymentGateway'
+import type { QueryRows } from '@/common/sql'
 import { pick, readSettings, valuesOf, type Values } from '@/ui/lib/settings/fields'
 import { cashierKeys, memberKeys, systemKeys, upgradeRules } from '@/ui/lib/settings/keys'
 
@@ -13,9 +12,9 @@ const keys = {
 
 export type CheckoutSettings = Values<typeof keys>
 
-export async function loadCheckoutSettings(): Promise<CheckoutSettings> {
+export async function readCheckoutSettings(query: QueryRows): Promise<CheckoutSettings> {
   try {
-    return await readSettings(dbQuery, keys)
+    return await readSettings(query, keys)
   } catch (error) {
     console.error('加载系统设置失败:', error)
     return valuesOf(keys)
@@ -23,7 +22,7 @@ export async function loadCheckoutSettings(): Promise<CheckoutSettings> {
 }
 
 /** A picture of megabytes, for which only a sale in its channel should wait. */
-export async function loadStoreQrCode(channel: PaymentChannel): Promise<string> {
+export async function readStoreQrCode(query: QueryRows, channel: 'wechat' | 'alipay') {
   const key = `${channel}_qrcode` as const
-  return (await readSettings(dbQuery, pick(cashierKeys, key)))[key]
+  return (await readSettings(query, pick(cashierKeys, key)))[key]
 }
