@@ -1,10 +1,25 @@
 import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { runPowershell } from './powershell'
 
 // A hanging system service must not keep a report waiting.
 const options = { timeout: 5000, windowsHide: true }
 const run = promisify(execFile)
+
+async function readWindowsSerial(): Promise<string> {
+  try {
+    const { stdout } = await run('wmic', ['baseboard', 'get', 'serialnumber'], options)
+    // Its lines end in two carriage returns and a line feed.
+    const [, serial] = stdout.replace(/\r*\n$/, '').split('\n')
+    if (serial === undefined) throw new Error('wmic 未返回主板序列号')
+    return serial.trim()
+  } catch (error) {
+    // Windows 11 no longer brings it along.
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return runPowershell('(Get-WmiObject Win32_BaseBoard).SerialNumber', null, options)
+  }
+}
 
 /**
  * The serial number of this computer's board; fails where the system does not tell it. Linux tells
@@ -12,13 +27,8 @@ const run = promisify(execFile)
  */
 export async function readBoardSerial(linuxFile: string, otherFile = linuxFile): Promise<string> {
   switch (process.platform) {
-    case 'win32': {
-      const { stdout } = await run('wmic', ['baseboard', 'get', 'serialnumber'], options)
-      // Its lines end in two carriage returns and a line feed.
-      const [, serial] = stdout.replace(/\r*\n$/, '').split('\n')
-      if (serial === undefined) throw new Error('wmic 未返回主板序列号')
-      return serial.trim()
-    }
+    case 'win32':
+      return readWindowsSerial()
     case 'darwin': {
       const command = 'ioreg -l | grep IOPlatformSerialNumber'
       const { stdout } = await run('/bin/sh', ['-c', command], options)

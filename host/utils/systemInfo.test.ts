@@ -6,11 +6,11 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { getAppVersion } from '@/host/updater'
 import { getMachineId } from './systemInfo'
 
-/** As on Windows, with its command for the board's serial number. */
-function onWindows(output: string): void {
-  const folder = mkdtempSync(join(tmpdir(), 'mensaro-wmic-'))
-  writeFileSync(join(folder, 'wmic'), `#!/bin/sh\nprintf '${output}'\n`)
-  chmodSync(join(folder, 'wmic'), 0o755)
+/** As on Windows, with a command that tells the board's serial number. */
+function onWindows(output: string, command = 'wmic'): void {
+  const folder = mkdtempSync(join(tmpdir(), 'mensaro-board-'))
+  writeFileSync(join(folder, command), `#!/bin/sh\nprintf '${output}'\n`)
+  chmodSync(join(folder, command), 0o755)
   vi.stubEnv('PATH', `${folder}${delimiter}${process.env.PATH}`)
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
   onTestFinished(() => {
@@ -37,5 +37,13 @@ test.runIf(process.platform === 'linux')(
     expect((await getAppVersion()).machineId).toBe(idOf(''))
     onWindows(withSerial)
     expect((await getAppVersion()).machineId).toBe(idOf(''))
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'a Windows without wmic tells the same number',
+  async () => {
+    onWindows('PF3ABC12\\r\\n', 'powershell.exe')
+    expect(await getMachineId()).toBe(idOf('PF3ABC12'))
   },
 )
