@@ -4,6 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { findBrowser } from '../shell/browserPath.js'
 import { onPath } from '../shell/onPath.js'
+import { canInstallPackages, installPackages } from './systemPackages.js'
 
 const stamp = 'node_modules/.installed'
 
@@ -43,19 +44,13 @@ function missingSystemPackages() {
 function installSystemPackages() {
   const missing = missingSystemPackages()
   if (missing.length === 0) return
-  const command = `apt-get install -y --no-install-recommends ${missing.join(' ')}`
-  if (onPath('apt-get') && process.getuid?.() === 0) {
-    console.log(`正在安装系统组件: ${missing.join(' ')}`)
-    const env = { DEBIAN_FRONTEND: 'noninteractive' }
-    if (
-      succeeds('apt-get', ['update'], env) &&
-      succeeds('apt-get', command.split(' ').slice(1), env)
-    )
-      return
-  }
+  if (canInstallPackages() && installPackages(missing)) return
+  const names = missing.join(' ')
   giveUp(
-    `缺少系统组件: ${missing.join(' ')}\n` +
-      (onPath('apt-get') ? `请运行: sudo ${command}` : '请用系统的软件包管理器安装后重试。'),
+    `缺少系统组件: ${names}\n` +
+      (onPath('apt-get')
+        ? `请运行: sudo apt-get install --no-install-recommends ${names}`
+        : '请用系统的软件包管理器安装后重试。'),
   )
 }
 

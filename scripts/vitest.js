@@ -2,12 +2,14 @@ import { spawn } from 'node:child_process'
 import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { installTestPrinter } from './testPrinter.js'
 
 /**
  * Runs Vitest with a temporary folder of its own: browsers that end with their test leave files behind.
  * @param {string[]} args
  */
 export function runVitest(...args) {
+  installTestPrinter()
   const folder = mkdtempSync(join(tmpdir(), 'mensaro-test-'))
   // The print service works as a user of its own.
   chmodSync(folder, 0o755)

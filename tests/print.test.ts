@@ -1,14 +1,13 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { hasTestPrinter } from '@/scripts/testPrinter'
 import { startApplication, type RunningApplication } from '@/testing/browser/application'
 import { onScreen } from '@/testing/browser/screen'
 import { addStaff, fill, signInAs } from '@/testing/browser/staff'
 import { cloudAccounts, startFakeCloud } from '@/testing/fakes/cloudPrinters'
 import { startFakePrinter } from '@/testing/fakes/printer'
-import { installVirtualPrinter, startVirtualPrinter } from '@/testing/fakes/systemPrinter'
-
-const noSystemPrinter = installVirtualPrinter()
+import { startVirtualPrinter } from '@/testing/fakes/systemPrinter'
 
 let app: RunningApplication
 let device: Awaited<ReturnType<typeof startFakePrinter>>
@@ -18,7 +17,7 @@ const { click, enter, goTo, key, press, query, run, says } = onScreen(() => app.
 
 beforeAll(async () => {
   ;[device, cloud] = await Promise.all([startFakePrinter(), startFakeCloud()])
-  if (!noSystemPrinter) system = await startVirtualPrinter('Front')
+  if (hasTestPrinter()) system = await startVirtualPrinter('Front')
   app = await startApplication({
     env: { MENSARO_CLOUD_PRINT_URL: cloud.url, CUPS_SERVER: system?.socket ?? '' },
   })
@@ -135,7 +134,7 @@ test('a cloud printer prints, also after an edit, and its secret can be read now
   expect([...contents, app.output()].some((content) => content.includes(feie_ukey))).toBe(false)
 })
 
-test.skipIf(noSystemPrinter)(
+test.runIf(hasTestPrinter())(
   'a discovered printer prints the next sale in the changed template',
   async () => {
     await press('自动发现设备')

@@ -1,35 +1,13 @@
-import { execFile, execFileSync, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
 import { chmod, mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import { driver } from '@/scripts/testPrinter'
 
 const run = promisify(execFile)
-
-const driver = '/usr/share/ppd/cups-pdf/CUPS-PDF_noopt.ppd'
-
-/** Debian's virtual PDF printer, installed when need be; answers why there is none. */
-export function installVirtualPrinter(): string | undefined {
-  if (existsSync(driver) && existsSync('/usr/sbin/cupsd')) return
-  if (!existsSync('/etc/debian_version')) return 'no Debian, whose virtual printer this needs'
-  if (process.getuid?.() !== 0) return 'the virtual printer can only be installed by root'
-  const packages = ['cups', 'cups-client', 'printer-driver-cups-pdf', 'ghostscript']
-  const impatient = ['Acquire::Retries=0', 'Acquire::http::Timeout=10'].flatMap((o) => ['-o', o])
-  const apt = (...args: string[]) =>
-    execFileSync('apt-get', ['-qy', ...impatient, ...args], {
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-      stdio: 'ignore',
-      timeout: 120_000,
-    })
-  try {
-    apt('update')
-    apt('install', '--no-install-recommends', ...packages)
-  } catch {
-    return 'the package printer-driver-cups-pdf cannot be installed'
-  }
-}
 
 /**
  * A print service of our own with one printer, apart from the computer's real ones. It answers

@@ -1,12 +1,11 @@
 import { bench, describe, vi } from 'vitest'
+import { hasTestPrinter } from '@/scripts/testPrinter'
 import { migratedDatabase } from '@/testing/database'
-import { installVirtualPrinter, startVirtualPrinter } from '@/testing/fakes/systemPrinter'
+import { startVirtualPrinter } from '@/testing/fakes/systemPrinter'
 import { dispatchPrintJob } from './printDispatcher'
 
-const missing = installVirtualPrinter()
-
-describe.skipIf(missing)('page printing', async () => {
-  if (missing) return
+describe.runIf(hasTestPrinter())('page printing', async () => {
+  if (!hasTestPrinter()) return
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const printer = await startVirtualPrinter('POS80')
   vi.stubEnv('CUPS_SERVER', printer.socket)

@@ -1,11 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { hasTestPrinter } from '@/scripts/testPrinter'
 import * as shell from '@/shell/printing'
-import { installVirtualPrinter, startVirtualPrinter } from '@/testing/fakes/systemPrinter'
+import { startVirtualPrinter } from '@/testing/fakes/systemPrinter'
 import { printHtmlWindow } from './printHtml'
 
-const missing = installVirtualPrinter()
-
-describe.skipIf(missing)(`on a system printer ${missing ? `(skipped: ${missing})` : ''}`, () => {
+describe.runIf(hasTestPrinter())('on a system printer', () => {
   let printer: Awaited<ReturnType<typeof startVirtualPrinter>>
   beforeAll(async () => {
     printer = await startVirtualPrinter('前台小票')
