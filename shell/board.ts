@@ -7,6 +7,8 @@ import { runPowershell } from './powershell'
 const options = { timeout: 5000, windowsHide: true }
 const run = promisify(execFile)
 
+const boards = 'Get-WmiObject Win32_BaseBoard | ForEach-Object SerialNumber'
+
 async function readWindowsSerial(): Promise<string> {
   try {
     const { stdout } = await run('wmic', ['baseboard', 'get', 'serialnumber'], options)
@@ -17,7 +19,9 @@ async function readWindowsSerial(): Promise<string> {
   } catch (error) {
     // Windows 11 no longer brings it along.
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    return runPowershell('(Get-WmiObject Win32_BaseBoard).SerialNumber', null, options)
+    const [serial] = (await runPowershell(boards, null, options)).split(/\r?\n/)
+    if (!serial) throw new Error('PowerShell 未返回主板序列号', { cause: error })
+    return serial.trim()
   }
 }
 

@@ -10,8 +10,12 @@ export const shortPayMethodLabels = {
 /** Tables that must know every way to pay are typed by it, so that a new one is asked for. */
 export type PayMethod = keyof typeof shortPayMethodLabels
 
-/** Without a platform that pays a refund back by itself. */
-export type OfflinePayMethod = Exclude<PayMethod, 'wechat' | 'alipay'>
+/** Taken through the payment gateway, which also pays a refund back. */
+export type OnlinePayMethod = 'wechat' | 'alipay'
+export type OfflinePayMethod = Exclude<PayMethod, OnlinePayMethod>
+
+export const isOnlinePayMethod = (method: string | null): method is OnlinePayMethod =>
+  method === 'wechat' || method === 'alipay'
 
 export const orderPayMethodLabels: Record<string, string> = {
   ...shortPayMethodLabels,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { openPageBridge } from '@/testing/pageBridge'
 import { getKitchenPrinter } from './kitchenTickets'
-import { getActivePrinter, getPrintCopies } from './printSetup'
+import { getActivePrinter, getPrintCopies, getStoreName } from './printSetup'
 
 test('each role finds its printer, also without one of its own', async () => {
   vi.spyOn(console, 'debug').mockImplementation(() => {})
@@ -33,4 +33,13 @@ test.each([
   const db = openPageBridge()
   db.prepare(`INSERT INTO settings (key, value) VALUES ('print_copies', ?)`).run(value)
   expect(await getPrintCopies()).toBe(copies)
+})
+
+test.each([
+  ["UPDATE settings SET value = '' WHERE key = 'store_name'", ''],
+  ["DELETE FROM settings WHERE key = 'store_name'", '我的餐厅'],
+  ['ALTER TABLE settings RENAME TO away', '我的餐厅'],
+])('after %s a slip says "%s"', async (accident, name) => {
+  openPageBridge().exec(accident)
+  expect(await getStoreName()).toBe(name)
 })

@@ -31,11 +31,14 @@ type PrinterRole = keyof typeof printerSettings
 
 const slipKeys = { ...printKeys, store_name: text(), customer_no_label: text(defaultCaption) }
 
+/** A name that the owner has emptied stays empty. */
+const missing = { store_name: '我的餐厅' }
+
 /** A slip is printed also when its settings can't be read, then with the defaults. */
 async function slipSetting<Key extends keyof typeof slipKeys>(key: Key) {
   const fields = pick(slipKeys, key)
-  const otherwise = () => valuesOf(fields, { store_name: '我的餐厅' })
-  return (await readSettings(dbQuery, fields).catch(otherwise))[key]
+  const stored = readSettings(dbQuery, fields, missing)
+  return (await stored.catch(() => valuesOf(fields, missing)))[key]
 }
 
 export const getStoreName = () => slipSetting('store_name')

@@ -9,7 +9,7 @@ import { isSoldSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import type { CartState } from './cart'
 import { dishLine, findLineToJoin } from './cartOperations'
 
-export interface SoldLine {
+interface SoldLine {
   dish_id: Id
   dish_name: string
   quantity: number

@@ -1,4 +1,5 @@
 import type { QueryRows } from '@/common/sql'
+import type { OnlinePayMethod } from '@/ui/lib/payMethods'
 import { pick, readSettings, valuesOf, type Values } from '@/ui/lib/settings/fields'
 import { cashierKeys, memberKeys, systemKeys, upgradeRules } from '@/ui/lib/settings/keys'
 
@@ -22,7 +23,7 @@ export async function readCheckoutSettings(query: QueryRows): Promise<CheckoutSe
 }
 
 /** A picture of megabytes, for which only a sale in its channel should wait. */
-export async function readStoreQrCode(query: QueryRows, channel: 'wechat' | 'alipay') {
+export async function readStoreQrCode(query: QueryRows, channel: OnlinePayMethod) {
   const key = `${channel}_qrcode` as const
   return (await readSettings(query, pick(cashierKeys, key)))[key]
 }

@@ -2,7 +2,7 @@ import { sameId, type Id } from '@/common/id'
 import type { UpgradeRule } from '@/ui/lib/settings/keys'
 import type { Level } from './levels'
 
-export type MemberLevel = Pick<Level, 'id' | 'name' | 'upgrade_amount'>
+type MemberLevel = Pick<Level, 'id' | 'name' | 'upgrade_amount'>
 
 /** The level that a member's total consumption newly reaches, or null; levels never go down. */
 export function resolveMemberLevelUpgrade(

@@ -29,6 +29,7 @@ describe('sale windows', () => {
       '23:00',
       false,
     ],
+    ['a group without times sells nothing', [{ times: [] }], '12:00', false],
     ['unreadable groups restrict nothing', [null], '03:00', true],
     ['unreadable times restrict nothing', [{ times: ['11:00-14:00'] }], '03:00', true],
   ])('%s', (_, groups, time, open) => {

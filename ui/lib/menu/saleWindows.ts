@@ -7,38 +7,41 @@ export interface TimePeriod {
   times: { start: string | null; end: string | null }[]
 }
 
-const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+function isPeriod(value: unknown): value is TimePeriod {
+  const { dateRange, times } = (value ?? {}) as Partial<TimePeriod>
+  return (
+    (dateRange == null || (Array.isArray(dateRange) && dateRange.length === 2)) &&
+    Array.isArray(times) &&
+    times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')
+  )
+}
 
-/** Reads the column `time_limit`. */
-export const parseTimePeriods = (stored: string | null | undefined): TimePeriod[] =>
-  (readList(stored) as (Partial<TimePeriod> | null)[]).map((period) => ({
-    dateRange: period?.dateRange?.length === 2 ? period.dateRange : null,
-    times: (readList(period?.times) as (TimePeriod['times'][number] | null)[]).map((window) => ({
-      start: textOf(window?.start),
-      end: textOf(window?.end),
-    })),
-  }))
+/** Reads the column `time_limit`. What is no list of such periods counts as none, and so as no limit. */
+export function parseTimePeriods(stored: string | null | undefined): TimePeriod[] {
+  const periods = readList(stored)
+  return periods.every(isPeriod) ? periods : []
+}
 
 const minutes = (time: string): number => {
   const [hours, rest] = time.split(':').map(Number)
   return hours * 60 + rest
 }
 
-/** Whether the dish may be sold now. Windows that can't be read limit nothing. */
+/** Whether the dish may be sold now. */
 export function isInSaleWindow(
   { time_limit }: { time_limit?: string | null },
   now = new Date(),
 ): boolean {
   const periods = parseTimePeriods(time_limit)
-  const isReadable = ({ times }: TimePeriod) =>
-    times.length > 0 && times.every(({ start, end }) => start && end)
-  if (!periods.length || !periods.every(isReadable)) return true
   const today = formatLocalDate(now)
   const minute = now.getHours() * 60 + now.getMinutes()
-  return periods.some(
-    ({ dateRange, times }) =>
-      (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
-      times.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
+  return (
+    !periods.length ||
+    periods.some(
+      ({ dateRange, times }) =>
+        (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
+        times.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
+    )
   )
 }
 

@@ -4,6 +4,7 @@ import { isHeadOfficeRow } from '@/ui/lib/headOffice'
 import { readRows } from '@/ui/lib/read'
 import {
   changedColumns,
+  deleteById,
   insertInto,
   mustChangeRow,
   newestIdOf,
@@ -131,7 +132,7 @@ export const insertSpecs = (groups: GroupForm[]): GuardedStatement[] =>
 const deleteReplaced = (table: string, stored: SpecRow[], edited: SpecRow[]) =>
   stored
     .filter((row) => !isHeadOfficeRow(row) || !twinOf(row, edited))
-    .map(({ id }) => ({ sql: `DELETE FROM ${table} WHERE id = ?`, params: [id!] }))
+    .map(({ id }) => deleteById(table, id!))
 
 /** A row that is written no longer takes head office's values, so an unchanged one is not. */
 function updateChanged<Row extends SpecRow>(

@@ -3,6 +3,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Signature } from '@/ui/lib/menu/stock'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { insertPayment } from '@/ui/lib/payments'
+import { isOnlinePayMethod } from '@/ui/lib/payMethods'
 import { readRow } from '@/ui/lib/read'
 import type { SqlExpression, SqlRow } from '@/ui/lib/sql'
 
@@ -12,8 +13,7 @@ export interface Reversal {
   by: Signature
 }
 
-export const isPaidOnline = ({ pay_method }: StoredOrder): boolean =>
-  pay_method === 'wechat' || pay_method === 'alipay'
+export const isPaidOnline = ({ pay_method }: StoredOrder): boolean => isOnlinePayMethod(pay_method)
 
 const amounts = ['original_amount', 'final_amount', 'refunded_amount'] as const
 

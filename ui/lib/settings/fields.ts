@@ -81,12 +81,18 @@ export const textsOf = <F extends Fields>(fields: F, values: Values<F>): Record<
     }),
   )
 
-export async function readSettings<F extends Fields>(query: QueryRows, fields: F) {
+/** `missing` holds texts that stand in for rows without a value. */
+export async function readSettings<F extends Fields>(
+  query: QueryRows,
+  fields: F,
+  missing: Record<string, string> = {},
+) {
   const keys = Object.keys(fields)
-  const rows = await readRows<{ key: string; value: string | null }>(
+  const rows = await readRows<{ key: string; value: string }>(
     query,
-    `SELECT key, value FROM settings WHERE key IN (${marksFor(keys)})`,
+    `SELECT key, value FROM settings WHERE value IS NOT NULL AND key IN (${marksFor(keys)})`,
     keys,
   )
-  return valuesOf(fields, Object.fromEntries(rows.map(({ key, value }) => [key, value])))
+  const stored = Object.fromEntries(rows.map(({ key, value }) => [key, value]))
+  return valuesOf(fields, { ...missing, ...stored })
 }

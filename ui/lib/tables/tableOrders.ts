@@ -143,7 +143,7 @@ export const valueFen = (parts: LinePart[]): number => computeItemsOriginalFen(p
 const restOf = ({ line, quantity }: LinePart): StoredLine =>
   asLine({ line, quantity: roundQuantity(line.quantity - quantity) })
 
-/** The live lines of an order once the parts have left. */
+/** The unreturned lines of an order once the parts have left. */
 export const linesLeft = (lines: StoredLine[], parts: LinePart[]): StoredLine[] =>
   lines
     .filter(isUnreturned)

@@ -69,7 +69,7 @@ export const addBatch = (batch: Batch): GuardedStatement[] =>
     }),
   )
 
-const holdsDepositSql = `EXISTS (SELECT 1 FROM table_reservations
+const hasHeldDepositSql = `EXISTS (SELECT 1 FROM table_reservations
   WHERE table_id = tables.id AND deposit_paid = ${DepositState.HELD})`
 
 /** What keeps a table from being deleted, and how many reservations would go with it. */
@@ -79,7 +79,7 @@ export async function readTableUse(query: QueryRows, id: Id) {
     `SELECT status = ${TableStatus.OCCUPIED}
               OR id IN (SELECT table_id FROM orders WHERE ${isOpenSql}) AS in_use,
             EXISTS (SELECT 1 FROM orders WHERE table_id = tables.id) AS has_sold,
-            ${holdsDepositSql} AS has_deposit,
+            ${hasHeldDepositSql} AS has_deposit,
             (SELECT COUNT(*) FROM table_reservations WHERE table_id = tables.id) AS reservations
      FROM tables WHERE id = ?`,
     [id],
@@ -95,7 +95,7 @@ export async function readTableUse(query: QueryRows, id: Id) {
 
 /** An order placed meanwhile stops it through its key. */
 export const deleteTableStatement = (id: Id): GuardedStatement => ({
-  sql: `DELETE FROM tables WHERE id = ? AND NOT ${holdsDepositSql}`,
+  sql: `DELETE FROM tables WHERE id = ? AND NOT ${hasHeldDepositSql}`,
   params: [id],
   minChanges: 1,
   errorMessage: '桌台状态已变化，请刷新后重试',

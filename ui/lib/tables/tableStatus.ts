@@ -1,35 +1,44 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
 import { isOpenSql } from '@/ui/lib/sql'
+import { TableStatus } from './table'
 
-/** 0 free, 1 occupied, 2 reserved, 3 disabled. */
-const setStatus = (id: Id, from: string, to: number, errorMessage?: string): GuardedStatement => ({
+const { FREE, OCCUPIED, RESERVED, DISABLED } = TableStatus
+
+const setStatus = (
+  id: Id,
+  from: number[],
+  to: number,
+  errorMessage?: string,
+): GuardedStatement => ({
   sql: `UPDATE tables SET status = ${to} WHERE id = ? AND status IN (${from})`,
   params: [id],
   ...(errorMessage && { minChanges: 1, errorMessage }),
 })
 
 export const releaseTableStatement = (id: Id) =>
-  setStatus(id, '1', 0, '桌台状态已变化，请刷新后重试')
+  setStatus(id, [OCCUPIED], FREE, '桌台状态已变化，请刷新后重试')
 
-export const markTableOccupiedStatement = (id: Id) => setStatus(id, '0, 1, 2', 1)
+export const markTableOccupiedStatement = (id: Id) =>
+  setStatus(id, [FREE, OCCUPIED, RESERVED], OCCUPIED)
 
 const takenMessage = '桌台已被占用或状态已变化，请刷新后重试'
 
-export const occupyFreeTableStatement = (id: Id) => setStatus(id, '0', 1, takenMessage)
+export const occupyFreeTableStatement = (id: Id) => setStatus(id, [FREE], OCCUPIED, takenMessage)
 
-export const occupyUnreservedTableStatement = (id: Id) => setStatus(id, '0, 1', 1, takenMessage)
+export const occupyUnreservedTableStatement = (id: Id) =>
+  setStatus(id, [FREE, OCCUPIED], OCCUPIED, takenMessage)
 
-export const reserveTableStatement = (id: Id) => setStatus(id, '0', 2)
+export const reserveTableStatement = (id: Id) => setStatus(id, [FREE], RESERVED)
 
 export const seatReservationStatement = (id: Id) =>
-  setStatus(id, '0, 2', 1, '桌台状态已变化（可能已被占用），请刷新后重试')
+  setStatus(id, [FREE, RESERVED], OCCUPIED, '桌台状态已变化（可能已被占用），请刷新后重试')
 
 export const disableTableStatement = (id: Id) =>
-  setStatus(id, '0', 3, '桌台正在使用中，请先结账或转台后再停用')
+  setStatus(id, [FREE], DISABLED, '桌台正在使用中，请先结账或转台后再停用')
 
 export const enableTableStatement = (id: Id) =>
-  setStatus(id, '3', 0, '桌台状态已变化，请刷新后重试')
+  setStatus(id, [DISABLED], FREE, '桌台状态已变化，请刷新后重试')
 
 const tablesWithOpenOrders = `SELECT table_id FROM orders WHERE ${isOpenSql} AND table_id IS NOT NULL`
 
@@ -41,16 +50,16 @@ export const releaseTableOfOrder = (
   orderNo: string,
   movingTo: Id | null = null,
 ): GuardedStatement => ({
-  sql: `UPDATE tables SET status = 0
-        WHERE id = (SELECT table_id FROM orders WHERE order_no = ?) AND id IS NOT ? AND status = 1
-          AND id NOT IN (${tablesWithOpenOrders} AND order_no <> ?)`,
+  sql: `UPDATE tables SET status = ${FREE}
+        WHERE id = (SELECT table_id FROM orders WHERE order_no = ?) AND id IS NOT ?
+          AND status = ${OCCUPIED} AND id NOT IN (${tablesWithOpenOrders} AND order_no <> ?)`,
   params: [orderNo, movingTo, orderNo],
 })
 
 /** Like `releaseTableStatement`, but a table on which an order is still open stays occupied. */
 export const releaseUnusedTableStatement = (id: Id): GuardedStatement => ({
   ...releaseTableStatement(id),
-  sql: `UPDATE tables SET status = id IN (${tablesWithOpenOrders}) WHERE id = ? AND status = 1`,
+  sql: `UPDATE tables SET status = id IN (${tablesWithOpenOrders}) WHERE id = ? AND status = ${OCCUPIED}`,
 })
 
 type RunStatement = (
@@ -63,10 +72,12 @@ export async function reconcileTableStatuses(
   run: RunStatement,
 ): Promise<{ released: number; occupied: number }> {
   const released = await run(
-    `UPDATE tables SET status = 0 WHERE status = 1 AND id NOT IN (${tablesWithOpenOrders})`,
+    `UPDATE tables SET status = ${FREE}
+     WHERE status = ${OCCUPIED} AND id NOT IN (${tablesWithOpenOrders})`,
   )
   const occupied = await run(
-    `UPDATE tables SET status = 1 WHERE status = 0 AND id IN (${tablesWithOpenOrders})`,
+    `UPDATE tables SET status = ${OCCUPIED}
+     WHERE status = ${FREE} AND id IN (${tablesWithOpenOrders})`,
   )
   return { released: released.data?.changes ?? 0, occupied: occupied.data?.changes ?? 0 }
 }

@@ -8,7 +8,7 @@ import { changeLevel } from '@/ui/lib/members/accounts'
 import { batchStatements, batchTemplate, type BatchCoupon } from '@/ui/lib/members/couponGrants'
 import type { Level } from '@/ui/lib/members/levels'
 import type { Member } from '@/ui/lib/members/memberList'
-import { noSuchRow } from '@/ui/lib/sql'
+import { deleteById, noSuchRow } from '@/ui/lib/sql'
 import { logged } from './memberActions'
 
 const idsOf = (members: Member[]) => members.map(({ id }) => id)
@@ -41,7 +41,8 @@ export async function batchIssueCoupons(members: Member[], coupon: BatchCoupon):
   const reply = await dbTransaction(batchStatements(coupon, id, idsOf(members), localNow()))
   if (!reply.success) {
     // Had only the answer been lost, the coupons go with it, and a second try gives none twice.
-    await dbRun('DELETE FROM coupons WHERE id = ?', [id])
+    const undo = deleteById('coupons', id)
+    await dbRun(undo.sql, undo.params)
     return fail('发放失败：', reply.error)
   }
   return succeed(

@@ -7,9 +7,9 @@ export const log = createLogger('PrintView')
 
 type Engine = Bridge['print']
 
-/** The reply of a member of the printing engine that succeeded. */
-export type Success<Member extends keyof Engine> = Extract<
-  Awaited<ReturnType<Engine[Member]>>,
+/** What a function of the printing engine answers when it succeeds. */
+export type Success<Name extends keyof Engine> = Extract<
+  Awaited<ReturnType<Engine[Name]>>,
   { success: true }
 >
 

@@ -5,7 +5,7 @@ import { fail, succeed } from '@/ui/core/actions'
 import { confirmAction } from '@/ui/core/dialogs'
 import { replyOf, type Outcome } from '@/ui/pages/print/requests'
 
-const members = new Map<
+const senders = new Map<
   string,
   'escposReceipt' | 'escposKitchen' | 'testEscpos' | 'sendRawCommands'
 >([
@@ -17,10 +17,10 @@ const members = new Map<
 
 async function send(type: string, request: unknown): Promise<Outcome> {
   if (!isRecord(request)) throw new Error('任务内容格式错误')
-  const member = members.get(type)
-  if (!member) throw new Error(`不支持的打印类型: ${type}`)
+  const sender = senders.get(type)
+  if (!sender) throw new Error(`不支持的打印类型: ${type}`)
   // The host refuses a request that lacks something.
-  return window.mensaro.print[member](request as never)
+  return window.mensaro.print[sender](request as never)
 }
 
 export async function executeQueueTask(task: PrintTaskRow): Promise<boolean> {

@@ -50,16 +50,16 @@ async function blockingPage<Result>(text: string, failure: string, work: () => P
 const forgetSavedCart = () => localStorage.removeItem(savedCartKey)
 
 export const backupKinds = {
-  quick: { label: '快速备份', format: 'DB', member: 'create' },
-  standard: { label: '标准备份', format: 'SQL', member: 'createSql' },
+  quick: { label: '快速备份', format: 'DB', create: 'create' },
+  standard: { label: '标准备份', format: 'SQL', create: 'createSql' },
 } as const
 
 export type BackupKind = keyof typeof backupKinds
 
 export async function createBackup(kind: BackupKind): Promise<boolean> {
   if (!(await checkPermission('manage_backup'))) return false
-  const { label, member } = backupKinds[kind]
-  const reply = await window.mensaro.backup[member]()
+  const { label, create } = backupKinds[kind]
+  const reply = await window.mensaro.backup[create]()
   if (!reply.success) return failWith(reply, `${label}失败`)
   succeed(`${label}成功：${reply.data.fileName}`)
   const last_backup_time = formatSlashDateTime(new Date())
