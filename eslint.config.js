@@ -21,10 +21,18 @@ const subjects = [
 
 const upwards = { regex: '(^|/)\\.\\./', message: 'Start at the root: @/…' }
 
+const oneWay =
+  'Imports go one way: see the README, and within ui/lib the subjects in eslint.config.js.'
+
 const keepOut = (patterns, { allowTypeImports = false } = {}) => ({
   '@typescript-eslint/no-restricted-imports': [
     'error',
-    { patterns: [upwards, ...patterns.map((regex) => ({ regex, allowTypeImports }))] },
+    {
+      patterns: [
+        upwards,
+        ...patterns.map((regex) => ({ regex, allowTypeImports, message: oneWay })),
+      ],
+    },
   ],
 })
 

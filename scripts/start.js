@@ -14,6 +14,8 @@ if (process.argv.includes('--background')) {
   process.exit()
 }
 
+// Many developers have another kind set, and the pages would be sought on the development server.
+process.env.NODE_ENV = 'production'
 await prepare()
 followNpm()
 process.setSourceMapsEnabled(true)

@@ -58,7 +58,7 @@ test('a store of any earlier point in the chain ends with the schema of a new on
   migrations.forEach(([name], i) => {
     expect(runMigrationsOn(db, migrations.slice(0, i + 1)).executed).toEqual([name])
   })
-  expect(runMigrationsOn(db)).toEqual({ total: 66, executed: [] })
+  expect(runMigrationsOn(db)).toEqual({ total: migrations.length, executed: [] })
   expect(schemaOf(db)).toEqual(schemaOf(migratedDatabase()))
 })
 
@@ -69,7 +69,7 @@ test('migrations whose record was lost run again without harm', () => {
   db.exec(
     "DELETE FROM migrations WHERE substr(name, 1, 3) NOT IN ('001', '021', '045', '064', '065')",
   )
-  expect(runMigrationsOn(db).executed).toHaveLength(61)
+  expect(runMigrationsOn(db).executed).toHaveLength(migrations.length - 5)
   expect(schemaOf(db)).toEqual(before)
 })
 
@@ -133,7 +133,7 @@ test('a database of the earlier schema line ends with the same schema', () => {
     INSERT INTO order_items (order_id, order_no, dish_id, price, quantity, serving_status, created_at, till)
       VALUES (1, 'A1', 1, 32, 2, 1, '2024-05-01 12:00:00', 7)`)
 
-  expect(runMigrationsOn(db).executed).toHaveLength(65)
+  expect(runMigrationsOn(db).executed).toHaveLength(migrations.length - 1)
   expect(
     rows(db, 'SELECT order_no, serving_status, created_at, till, quantity FROM order_items'),
   ).toEqual([['A1', 1, '2024-05-01 12:00:00', 7, 2]])

@@ -24,6 +24,7 @@ import {
   type TimeDiscount,
 } from '@/ui/lib/marketing/promotions'
 import { areStackable, stackReductions } from '@/ui/lib/marketing/stacking'
+import { pointsFor, pointsValue } from '@/ui/lib/members/points'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
 import { roomFee } from '@/ui/lib/tables/table'
@@ -267,9 +268,7 @@ function priceByRules(cart: CartState, rules: PricingRules) {
   const points = Number(member?.points) || 0
   const deducts =
     !cart.isFreeOrder && cart.pointsDeductionEnabled && enabled && ratio > 0 && points > 0
-  const pointsDeductionAmount = deducts
-    ? roundTo(Math.min(Math.floor(roundTo((points * 100) / ratio, 6)) / 100, payable))
-    : 0
+  const pointsDeductionAmount = deducts ? pointsValue(points, ratio, payable) : 0
 
   return {
     originalAmount,
@@ -291,7 +290,7 @@ function priceByRules(cart: CartState, rules: PricingRules) {
     additionalFees,
     additionalFeesTotal,
     pointsDeductionAmount,
-    pointsUsed: pointsDeductionAmount > 0 ? Math.round(pointsDeductionAmount * ratio) : 0,
+    pointsUsed: pointsDeductionAmount > 0 ? pointsFor(pointsDeductionAmount, ratio) : 0,
     finalAmount: cart.isFreeOrder ? 0 : roundTo(Math.max(0, payable - pointsDeductionAmount)),
     activityAttribution: lines.length
       ? attributeDiscount({

@@ -3,7 +3,8 @@ import { roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { readLevels } from '@/ui/lib/members/levels'
-import { resolveMemberLevelUpgrade } from '@/ui/lib/members/memberLevel'
+import { resolveMemberLevelUpgrade } from '@/ui/lib/members/levelUpgrade'
+import { earnedPoints } from '@/ui/lib/members/points'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readRow, readRows } from '@/ui/lib/read'
 import { marksFor } from '@/ui/lib/sql'
@@ -21,10 +22,6 @@ interface PricedCart extends Pick<Sale, 'selectedCoupon' | 'pointsDeduction' | '
   memberInfo: { id: Id } | null
   cartItems: CartLine[]
 }
-
-const earnedPoints = (yuan: number, { enable_points, points_ratio }: CheckoutSettings): number =>
-  // Rounded first, or 29 times 0.1 would be a hair less than it is.
-  enable_points ? Math.floor(roundTo(yuan * points_ratio, 6)) : 0
 
 async function readSaleMember(
   query: QueryRows,

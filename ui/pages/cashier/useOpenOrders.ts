@@ -12,6 +12,7 @@ import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
 import { clearMember, needsServedRight } from '@/ui/lib/cart/cartOperations'
+import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import {
   clearedTooLateMessage,
   clearOrderStatements,
@@ -20,8 +21,7 @@ import {
   placeOrderStatements,
   postponedReductionNotice,
   priceToStore,
-} from '@/ui/lib/cart/orders'
-import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
+} from '@/ui/lib/cart/storedCart'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { orderNoTaken } from '@/ui/lib/plainReason'

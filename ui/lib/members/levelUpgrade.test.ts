@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { valuesOf } from '@/ui/lib/settings/fields'
 import { memberKeys, upgradeRules } from '@/ui/lib/settings/keys'
-import { resolveMemberLevelUpgrade } from './memberLevel'
+import { resolveMemberLevelUpgrade } from './levelUpgrade'
 
 const levels = [
   { id: 2, name: '银卡', upgrade_amount: 800 },

@@ -7,6 +7,8 @@ import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
 import { dishLine } from './cartOperations'
+import type { PricingRules } from './pricing'
+import { readLastOrder, reuseOrder } from './reuseOrder'
 import {
   clearedTooLateMessage,
   clearOrderStatements,
@@ -16,9 +18,7 @@ import {
   placeOrderStatements,
   resumeOrder,
   type StoredCart,
-} from './orders'
-import type { PricingRules } from './pricing'
-import { readLastOrder, reuseOrder } from './reuseOrder'
+} from './storedCart'
 
 const now = '2026-03-01 12:30:05'
 const noodles = { id: 501, name: '牛肉面', price: 50, status: 1 }
