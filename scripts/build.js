@@ -6,8 +6,6 @@ const sources = [
   ...['common', 'customer-display', 'host', 'shell', 'ui'],
   ...['package-lock.json', 'vite.config.ts'],
 ]
-// Under Vitest the pages get Vue's slow form, which warns; the store must not start on that one.
-const kind = process.env.NODE_ENV || 'production'
 const stamp = 'dist/.built'
 
 /**
@@ -24,6 +22,8 @@ function changedAt(path) {
 
 /** Builds the application when its sources have changed since the last time. */
 export function build() {
+  // Under Vitest the pages get Vue's slow form, which warns; the store must not start on that one.
+  const kind = process.env.NODE_ENV || 'production'
   const built = changedAt(stamp)
   const isOfKind = built && readFileSync(stamp, 'utf8') === kind
   if (isOfKind && sources.every((source) => changedAt(source) < built)) return

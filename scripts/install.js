@@ -64,7 +64,8 @@ function installNpmPackages() {
     ...(existsSync(join(headers, 'include/node/node.h')) && { npm_config_nodedir: headers }),
   }
   const command = existsSync('node_modules') ? 'install' : 'ci'
-  if (!succeeds('npm', [command, '--loglevel=error'], env))
+  // With NODE_ENV=production npm would leave out what builds the application.
+  if (!succeeds('npm', [command, '--include=dev', '--loglevel=error'], env))
     giveUp(
       'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
     )
