@@ -65,8 +65,7 @@ async function openCheckout() {
 /** Answers the question for a receipt, after which the sale stands in the books. */
 async function paid({ printing = false } = {}) {
   await says('结账成功！是否需要打印小票？')
-  const answer = printing ? 'el-button--primary' : 'el-button:not(.el-button--primary)'
-  await app.page.locator(`.el-message-box__btns .${answer}`).click()
+  await press(printing ? '打印' : '不打印')
   await uncovered()
   const [{ order_no }] = await query<{ order_no: string }>(
     'SELECT order_no FROM orders ORDER BY id DESC LIMIT 1',

@@ -1,8 +1,11 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from '@/testing/browser/application'
+import { onScreen } from '@/testing/browser/screen'
 import { addStaff, signInAs } from '@/testing/browser/staff'
 
 let app: RunningApplication
+const { press, says } = onScreen(() => app.page)
+
 beforeAll(async () => {
   app = await startApplication()
   await addStaff(app.page)
@@ -17,7 +20,7 @@ test('the on-screen keyboard types at the caret and leaves locked fields alone',
       <input id="locked" value="热菜" readonly>`
     document.querySelector('main')!.insertAdjacentHTML('afterbegin', fields)
   })
-  const press = async (...labels: string[]) => {
+  const tapKeys = async (...labels: string[]) => {
     for (const label of labels) {
       const key = await page.waitForSelector(`.keyboard ::-p-text(${label})`)
       await key!.click()
@@ -28,16 +31,16 @@ test('the on-screen keyboard types at the caret and leaves locked fields alone',
   await page.focus('#text')
   await page.$eval('#text', (field) => (field as HTMLInputElement).setSelectionRange(2, 2))
   await page.click('button[title="虚拟键盘"]')
-  await press('Shift', 'X', 'y', '退格', 'z')
+  await tapKeys('Shift', 'X', 'y', '退格', 'z')
   expect(await value('#text')).toBe('abXzcd')
 
   // A number stands half-typed for a moment.
   await page.focus('#amount')
-  await press('1', '2', '.', '5')
+  await tapKeys('1', '2', '.', '5')
   expect(await value('#amount')).toBe('12.5')
 
   await page.focus('#locked')
-  await press('清空', 'q')
+  await tapKeys('清空', 'q')
   expect([await value('#locked'), await value('#amount')]).toEqual(['热菜', '12.5'])
 })
 
@@ -60,8 +63,6 @@ test('a notice is read once it was opened, and all are at once, also those not s
   await page.click('.keyboard [aria-label="关闭"]')
   await page.locator('[aria-label="通知中心"]').click()
   await page.locator('.el-table__row ::-p-text(A102桌)').click()
-  const says = (text: string) =>
-    page.waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
   await says('"table_id": 102')
   await says('未读通知 99')
   expect(await unread()).toBe(101)
@@ -69,7 +70,7 @@ test('a notice is read once it was opened, and all are at once, also those not s
   await page.locator('.el-dialog__headerbtn').click()
   await page.waitForSelector('.el-dialog', { hidden: true })
   await page.locator('::-p-text(全部标记为已读)').click()
-  await page.locator('.el-message-box__btns ::-p-text(确定)').click()
+  await press('确定')
   await page.waitForSelector('.el-message-box', { hidden: true })
   await says('未读通知 0')
   expect(await unread()).toBe(0)
@@ -80,7 +81,7 @@ test('signing out asks first, and leads to the sign-in page', async () => {
   const signOut = async (answer: string) => {
     await page.locator('header .user').click()
     await page.locator('::-p-text(退出登录)').click()
-    await page.locator(`.el-message-box ::-p-text(${answer})`).click()
+    await press(answer)
     await page.waitForSelector('.el-message-box', { hidden: true })
   }
   await signOut('取消')

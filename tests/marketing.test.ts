@@ -109,7 +109,7 @@ test('a promotion of each kind changes the price at the cashier as its editor sa
   await press('银行卡')
   await press('确认结账 (89.00元)')
   await says('结账成功')
-  await click('.el-message-box__btns .el-button:not(.el-button--primary)')
+  await press('不打印')
   expect(await query('SELECT dish_name FROM order_items WHERE is_gift')).toEqual([
     { dish_name: '凉菜' },
   ])

@@ -102,7 +102,7 @@ test('the books agree to the fen from a registration to the closing of the accou
   await says('支付后余额：¥221.75')
   await press('确认结账 (58.55元)')
   await says('结账成功')
-  await click('.el-message-box__btns .el-button:not(.el-button--primary)')
+  await press('不打印')
   await expectBooks(200.2, 21.55, 200.2)
 
   await goTo('/members')

@@ -131,7 +131,7 @@ async function payInCash(amount: string) {
   await key('F10')
   await press(`确认结账 (${amount}元)`)
   await says('是否需要打印小票')
-  await click('.el-message-box__btns .el-button:not(.el-button--primary)')
+  await press('不打印')
   await closed()
 }
 

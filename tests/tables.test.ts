@@ -142,7 +142,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await press('现金')
   await press('确认结账 (53.95元)')
   await says('是否需要打印小票')
-  await click('.el-message-box__btns .el-button:not(.el-button--primary)')
+  await press('不打印')
   await app.page.waitForSelector('[aria-label="A02 空闲"]')
   expect(await query('SELECT trade_type, amount FROM payment_transactions ORDER BY id')).toEqual([
     { trade_type: 'deposit', amount: 100 },

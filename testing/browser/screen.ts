@@ -35,6 +35,11 @@ export function onScreen(page: () => Page) {
     await tap(page().locator(selector))
   }
 
+  const missing = (text: string) => async (cause: unknown) => {
+    const shown = await page().evaluate(() => document.body.innerText)
+    throw new Error(`Nothing in sight says "${text}", but:\n${shown}`, { cause })
+  }
+
   /**
    * The first element in sight with this text in the topmost dialog or box, else on the page. Its
    * hot key and the mark of an idle control don't count.
@@ -66,9 +71,7 @@ export function onScreen(page: () => Page) {
         within,
         unsettled,
       )
-      .catch((cause) => {
-        throw new Error(`Nothing in sight says "${text}"`, { cause })
-      })
+      .catch(missing(text))
     return found as ElementHandle<HTMLElement>
   }
 
@@ -150,10 +153,7 @@ export function onScreen(page: () => Page) {
     says: (text: string) =>
       page()
         .waitForFunction((wanted) => document.body.innerText.includes(wanted), {}, text)
-        .catch(async (cause) => {
-          const shown = await page().evaluate(() => document.body.innerText)
-          throw new Error(`The page does not say "${text}":\n${shown}`, { cause })
-        }),
+        .catch(missing(text)),
 
     /** Waits until the cart costs this. */
     due: (amount: string) =>
