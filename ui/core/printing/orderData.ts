@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { OrderData } from '@/host/services/printing/printJob'
 import { dbGet } from '@/ui/core/database'
-import { composeBill } from '@/ui/lib/printing/bill'
+import { composeBill } from '@/ui/lib/pricing/bill'
 import {
   defaultCaption,
   formatSpecText,

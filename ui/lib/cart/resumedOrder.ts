@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
 import {
   isOnlineOrder,
@@ -13,7 +14,6 @@ import {
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
-import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
 
 const toCartLine = (line: StoredLine): CartLine => ({

@@ -4,6 +4,7 @@ import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
+import { isRoom, type CartTable } from './cartTable'
 
 export interface FeeRecord {
   fee_config_id: Id | null
@@ -172,3 +173,14 @@ export function buildFeeUpsertSqls({
 
 export const sumFees = (fees?: Pick<FeeRecord, 'amount'>[] | null): number =>
   (fees ?? []).reduce((sum, fee) => sum + Number(fee.amount ?? 0), 0)
+
+/** In yuan, for dishes that cost this much after all reductions. No combo is charged with one. */
+export function roomFee(
+  table: CartTable | null | undefined,
+  hasCombo: boolean,
+  dishes: number,
+): number {
+  if (!table || hasCombo || !isRoom(table) || table.service_fee_enabled !== 1) return 0
+  const fee = Number(table.service_fee ?? 0)
+  return table.service_fee_type === 'percentage' ? (Math.max(0, dishes) * fee) / 100 : fee
+}

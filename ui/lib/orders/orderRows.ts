@@ -12,7 +12,7 @@ import {
 } from '@/ui/lib/sql'
 import { hasCombo, type CartLine } from './cartLine'
 import { buildFeeUpsertSqls, type FeeRecord } from './fees'
-import { lineSubtotalFen } from './orderAmounts'
+import { lineSubtotalFen } from './lineAmounts'
 
 export const takenMessage = '该订单已在其他窗口被取用或修改，请刷新后重新取单'
 

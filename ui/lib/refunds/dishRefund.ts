@@ -5,12 +5,12 @@ import type { Signature } from '@/ui/lib/menu/stock'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
 import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
+import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import {
   computeItemsOriginalFen,
   computeOrderFees,
   orderDiscountFen,
-} from '@/ui/lib/orders/orderAmounts'
-import type { StoredOrder } from '@/ui/lib/orders/orderList'
+} from '@/ui/lib/pricing/orderAmounts'
 import { mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import {

@@ -1,6 +1,6 @@
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
-import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/orders/orderAmounts'
+import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/pricing/orderAmounts'
 import { closeEmptiedOrder, repriceOrder } from './tableOrders'
 
 /** The target's guests, member, rate and fees hold for all; those of the sources end with them. */

@@ -1,7 +1,8 @@
 import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
-import { lineSubtotalFen, sumLines } from '@/ui/lib/orders/orderAmounts'
+import { sumLines } from '@/ui/lib/pricing/orderAmounts'
 import { insertInto } from '@/ui/lib/sql'
 import {
   asLine,

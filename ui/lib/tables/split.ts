@@ -6,7 +6,7 @@ import {
   queryOrderAmountsFen,
   sumLines,
   type AmountOrder,
-} from '@/ui/lib/orders/orderAmounts'
+} from '@/ui/lib/pricing/orderAmounts'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import {
   asLine,

@@ -1,19 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readRows } from '@/ui/lib/read'
-
-/** What a sale needs of a row of `tables`. */
-export interface CartTable {
-  id: Id
-  number: string
-  type?: string | null
-  capacity?: number | null
-  status?: number
-  min_consumption?: number | null
-  service_fee_enabled?: number | null
-  service_fee_type?: string | null
-  service_fee?: number | null
-}
 
 /** The whole row. */
 export interface Table extends Required<CartTable> {
@@ -34,21 +22,7 @@ export interface Table extends Required<CartTable> {
 
 export const TableStatus = { FREE: 0, OCCUPIED: 1, RESERVED: 2, DISABLED: 3 } as const
 
-export const ROOM = '包间'
 export const HALL = '散台'
-
-export const isRoom = ({ type }: Pick<CartTable, 'type'>): boolean => type === ROOM
-
-/** In yuan, for dishes that cost this much after all reductions. No combo is charged with one. */
-export function roomFee(
-  table: CartTable | null | undefined,
-  hasCombo: boolean,
-  dishes: number,
-): number {
-  if (!table || hasCombo || !isRoom(table) || table.service_fee_enabled !== 1) return 0
-  const fee = Number(table.service_fee ?? 0)
-  return table.service_fee_type === 'percentage' ? (Math.max(0, dishes) * fee) / 100 : fee
-}
 
 /** As a list of choices names it. */
 export const describeTable = ({ number, type, capacity }: CartTable): string =>

@@ -1,25 +1,26 @@
 import { sameId, type Id } from '@/common/id'
 import { roundQuantity, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { sumFees } from '@/ui/lib/orders/fees'
+import { type CartTable } from '@/ui/lib/orders/cartTable'
+import { roomFee, sumFees } from '@/ui/lib/orders/fees'
+import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
 import {
   isOnlineOrder,
   isUnreturned,
   type OpenOrder,
   type StoredLine,
 } from '@/ui/lib/orders/openOrder'
+import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import {
   buildOrderAmountUpdate,
   computeItemsOriginalFen,
   computeMarketingFen,
   computeOrderFees,
   computeOrderFeesFen,
-  lineSubtotalFen,
   orderDiscountFen,
   type AmountOrder,
   type OrderSums,
-} from '@/ui/lib/orders/orderAmounts'
-import { writeOrderFees } from '@/ui/lib/orders/orderRows'
+} from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import {
   insertInto,
@@ -29,7 +30,6 @@ import {
   updateRows,
   type SqlRow,
 } from '@/ui/lib/sql'
-import { roomFee, type CartTable } from './table'
 import { releaseTableOfOrder } from './tableStatus'
 
 type TableOrder = OpenOrder & { member_name: string | null }

@@ -2,7 +2,6 @@ import { computed } from 'vue'
 import type { QueryRows } from '@/common/sql'
 import { dbQuery } from '@/ui/core/database'
 import { useLoad } from '@/ui/core/loading'
-import type { PricingRules } from '@/ui/lib/cart/pricing'
 import {
   loadFullGiftActivities,
   loadFullReduceActivities,
@@ -14,6 +13,7 @@ import {
 } from '@/ui/lib/marketing/promotions'
 import { readLevels } from '@/ui/lib/members/levels'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
+import type { PricingRules } from '@/ui/lib/pricing/priceCart'
 
 type Offers = Omit<PricingRules, 'feeConfigs'>
 

@@ -18,13 +18,13 @@ import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
 import { readSeatedDeposits } from '@/ui/lib/tables/deposits'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
 import { buildReturnStatements, type DishReturn } from '@/ui/lib/tables/returnDish'
 import { buildSplitStatements } from '@/ui/lib/tables/split'
-import type { CartTable } from '@/ui/lib/tables/table'
 import {
   readOpenOrders,
   readOrder,

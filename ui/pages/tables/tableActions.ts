@@ -6,14 +6,8 @@ import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { canTableAction } from '@/ui/core/staff/permissions'
 import { changeTables } from '@/ui/core/tableChanges'
-import {
-  HALL,
-  isReservable,
-  readTables,
-  TableStatus,
-  type CartTable,
-  type Table,
-} from '@/ui/lib/tables/table'
+import { type CartTable } from '@/ui/lib/orders/cartTable'
+import { HALL, isReservable, readTables, TableStatus, type Table } from '@/ui/lib/tables/table'
 import {
   addBatch,
   addTable,

@@ -26,9 +26,8 @@ import {
 import { areStackable, stackReductions } from '@/ui/lib/marketing/stacking'
 import { pointsFor, pointsValue } from '@/ui/lib/members/points'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
-import { chargeFees, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
-import { roomFee } from '@/ui/lib/tables/table'
-import { beginningOf, guestsOf, type CartState } from './cart'
+import { chargeFees, roomFee, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
+import { beginningOf, guestsOf, type PricedCart } from './pricedCart'
 
 export interface PricingRules extends Promotions {
   pointsDeductionConfig: PointsDeductionConfig
@@ -184,7 +183,7 @@ export function computeCouponBlockReasons({
 }
 
 /** What a kept price depends on: when this text changes, the cart was edited. */
-export const pricedCartKey = (cart: CartState): string =>
+export const pricedCartKey = (cart: PricedCart): string =>
   JSON.stringify([
     cart.cartItems.map((line) => [line.id, lineAmount(line), line.quantity, !!line.is_gift]),
     cart.discountRate,
@@ -195,10 +194,10 @@ export const pricedCartKey = (cart: CartState): string =>
   ])
 
 /** An order from outside that was not edited since it was taken back. */
-export const hasKeptPrice = (cart: CartState): boolean =>
+export const hasKeptPrice = (cart: PricedCart): boolean =>
   !!cart.keptAmounts && cart.keptAmounts.pricedCart === pricedCartKey(cart)
 
-function priceByRules(cart: CartState, rules: PricingRules) {
+function priceByRules(cart: PricedCart, rules: PricingRules) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
   const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
@@ -317,7 +316,7 @@ export type CartPrice = ReturnType<typeof priceByRules>
  * All amounts of a cart, in yuan. Only the amount due is rounded; whoever stores another one rounds
  * it once. An order from outside keeps the price at which it was sold until it is edited.
  */
-export function priceCart(cart: CartState, rules: PricingRules): CartPrice {
+export function priceCart(cart: PricedCart, rules: PricingRules): CartPrice {
   const kept = cart.keptAmounts
   if (!kept || !hasKeptPrice(cart)) return priceByRules(cart, rules)
   return {

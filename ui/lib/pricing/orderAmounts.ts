@@ -3,10 +3,11 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import { loadFullReduceActivities, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
+import { hasCombo } from '@/ui/lib/orders/cartLine'
+import { computeOrderAdditionalFees, readStoredFees, sumFees } from '@/ui/lib/orders/fees'
+import { lineSubtotalFen, thousandths } from '@/ui/lib/orders/lineAmounts'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
-import { hasCombo } from './cartLine'
-import { computeOrderAdditionalFees, readStoredFees, sumFees } from './fees'
 
 /** What decides the amount of a stored line, or of one that is about to be stored. */
 export interface AmountLine {
@@ -47,13 +48,6 @@ export interface OrderSums {
   eligibleFen: number
   hasCombo: boolean
 }
-
-/** Whole numbers throughout, so that a half fen goes up here and in the database alike. */
-const thousandths = (fen: number, factor: number) => Math.floor((fen * factor + 500) / 1000)
-
-/** A line's amount before its discount, as `order_items.subtotal` holds it. */
-export const lineSubtotalFen = ({ subtotal, price, quantity }: AmountLine): number =>
-  subtotal == null ? thousandths(toFen(price), Math.round(quantity * 1000)) : toFen(subtotal)
 
 function lineFen(line: AmountLine): number {
   const fen = lineSubtotalFen(line)
