@@ -7,6 +7,7 @@ import { dbQuery } from '@/ui/core/database'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
 import { useUserStore } from '@/ui/core/staff/user'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { useCart } from './useCart'
 import { useOpenOrders } from './useOpenOrders'
 
@@ -30,7 +31,7 @@ let letPrint: () => void
 const order = (name: string, quantity = 1) =>
   cashier.addTempDish({ name, price: 10, quantity, remark: '' })
 const stored = () =>
-  db.prepare('SELECT id, order_no FROM orders').all<{ id: number; order_no: string }>()
+  db.prepare('SELECT id, order_no FROM orders ORDER BY id').all<{ id: number; order_no: string }>()
 const takeBack = async () =>
   cashier.applyResumedOrder((await readResumedOrder(dbQuery, stored()[0].id))!)
 
@@ -74,6 +75,26 @@ async function placeAndTakeBack(fish = 1) {
   await takeBack()
   return stored()[0].order_no
 }
+
+test('a second order at a table pays none of the fixed fees again', async () => {
+  db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
+           VALUES ('茶位', 'per_guest', 2, 'all'), ('服务', 'percentage', 10, 'all');
+           INSERT INTO tables (id, number, type, service_fee_enabled, service_fee_type, service_fee)
+           VALUES (5, 'B1', '包间', 1, 'fixed', 20)`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  cashier.cart.guestCount = 3
+  order('鱼')
+  await orders.placeOrder()
+  order('汤')
+  await orders.placeOrder()
+  expect(db.prepare('SELECT final_amount FROM orders ORDER BY id').all()).toEqual([
+    { final_amount: 10 + 20 + 6 + 1 },
+    { final_amount: 11 },
+  ])
+  cashier.applyResumedOrder((await readResumedOrder(dbQuery, stored()[1].id))!)
+  await cashier.settled()
+  expect(cashier.price.value.finalAmount).toBe(11)
+})
 
 test.each(['before', 'after'])(
   'a dish whose ticket comes out %s the cart is stored again is cooked once',
