@@ -133,15 +133,16 @@ test.each(['is out', 'still prints'])(
     await orders.holdOrder()
     letPrint()
     await takeBack()
-    await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '退菜通知 菜品：鱼 x2']))
+    await vi.waitFor(() => expect(kitchen).toHaveLength(3))
+    expect(kitchen.slice(1).sort()).toEqual(['汤', '退菜通知 菜品：鱼 x2'])
 
     cashier.setLineQuantity(1, 2)
     await cashier.removeCartLine(0)
     await cashier.removeCartLine(0)
     order('茶')
     await orders.placeOrder()
-    await vi.waitFor(() => expect(kitchen).toHaveLength(4))
-    expect(kitchen.slice(2).sort()).toEqual(['茶', '退菜通知 菜品：鱼 x1'])
+    await vi.waitFor(() => expect(kitchen).toHaveLength(5))
+    expect(kitchen.slice(3).sort()).toEqual(['茶', '退菜通知 菜品：鱼 x1 菜品：汤 x1'])
   },
 )
 
@@ -186,4 +187,17 @@ test('an order whose answer was lost is placed by the next press, once', async (
     '点菜单为空',
   ])
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))
+})
+
+test('a placed order goes out again only with what the kitchen lacks', async () => {
+  await placeAndTakeBack()
+  await vi.waitUntil(() => stored().length)
+  letPrint()
+  await ticketUnderWay(stored()[0].order_no)
+  await takeBack()
+  expect(orders.canPlaceOrder.value).toBe(false)
+  order('汤')
+  expect(orders.canPlaceOrder.value).toBe(true)
+  await orders.placeOrder()
+  await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '汤']))
 })
