@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
-import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
+import { migratedDatabase, runStatements } from '@/testing/database'
 import { balanceRefundStatements, moneyOf, type Booking, type StoredMoney } from './balance'
 import { describeMovement, type LedgerRow } from './ledger'
 import {
@@ -39,13 +39,7 @@ async function recharge(fields: Partial<Recharge>, matched: RechargeGiftRule | n
     giftPoints: 0,
     remark: '',
   } as const
-  const list = await rechargeStatements(
-    queryRowsOf(db),
-    booking(),
-    { ...plain, ...fields },
-    matched,
-  )
-  runStatements(db, list)
+  runStatements(db, rechargeStatements(booking(), { ...plain, ...fields }, matched))
 }
 
 function refund(amount: number) {
@@ -95,7 +89,8 @@ describe('a recharge', () => {
     ])
   })
 
-  test('gives a dish as a gift, and a voucher as a numbered coupon', async () => {
+  test('gives a dish as a gift, and a voucher as a numbered coupon, without a template too', async () => {
+    db.exec('DELETE FROM coupons')
     await recharge({}, rule('dish', { dish_name: '凉菜', quantity: 2 }))
     await recharge({}, rule('voucher', { amount: 15 }))
     expect(all('member_gifts')).toMatchObject([
@@ -113,7 +108,6 @@ describe('a recharge', () => {
 
   test.each([
     ['UPDATE members SET status = 0', 15, '会员不存在或已注销，无法充值'],
-    ['DELETE FROM coupons', 15, '系统券模板缺失'],
     ['SELECT 1', 0, '抵扣券面值无效'],
     [
       `INSERT INTO payment_transactions (transaction_no, order_no, pay_method, amount)

@@ -111,11 +111,14 @@ test('a recharge that was refused can be tried again, and names a coupon that is
   db.exec('UPDATE members SET status = 0')
   await submitRecharge(attempt, member(), recharge, rule)
   db.exec('UPDATE members SET status = 1')
-  await submitRecharge(attempt, member(), recharge, rule)
+  await submitRecharge(attempt, member(), { ...recharge, giftAmount: 10_000 }, rule)
   expect(told).toEqual([
     '充值失败：会员不存在或已注销，无法充值',
     '充值成功',
-    expect.stringContaining('「茶券」'),
+    { message: expect.stringContaining('「茶券」'), duration: 0, showClose: true },
+  ])
+  expect(all('operation_logs')).toMatchObject([
+    { employee_id: 1, type: 'fund', details: expect.stringMatching(/王芳.*10000.*茶券/) },
   ])
 })
 
