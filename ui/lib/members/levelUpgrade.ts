@@ -1,29 +1,73 @@
 import { sameId, type Id } from '@/common/id'
-import type { UpgradeRule } from '@/ui/lib/settings/keys'
-import type { Level } from './levels'
+import type { QueryRows } from '@/common/sql'
+import { inTenths } from '@/ui/lib/format'
+import { pick, readSettings } from '@/ui/lib/settings/fields'
+import { memberKeys, type UpgradeRule } from '@/ui/lib/settings/keys'
+import { levelOf, readLevels, type Level, type LevelHolder } from './levels'
 
 type MemberLevel = Pick<Level, 'id' | 'name' | 'upgrade_amount'>
+
+/** Puts the amounts that the store has set in place of those that came with the levels. */
+export const withStoreAmounts = <Each extends MemberLevel>(
+  levels: Each[],
+  rules: UpgradeRule[],
+): Each[] =>
+  levels.map((level) => {
+    const rule = rules.find(({ level_id }) => sameId(level_id, level.id))
+    return { ...level, upgrade_amount: rule?.required_amount ?? level.upgrade_amount }
+  })
+
+/** The levels with the amounts at which a sale gives them; with none while it gives none. */
+export async function readReachableLevels(query: QueryRows): Promise<Level[]> {
+  const [levels, settings] = await Promise.all([
+    readLevels(query),
+    readSettings(query, pick(memberKeys, 'enable_auto_upgrade', 'member_upgrade_rules')),
+  ])
+  return settings.enable_auto_upgrade
+    ? withStoreAmounts(levels, settings.member_upgrade_rules)
+    : levels.map((level) => ({ ...level, upgrade_amount: null }))
+}
+
+/** The consumption for which the member's level stands, and that for which the next one does. */
+export interface LevelAmounts {
+  level_upgrade_amount: number | null
+  next_level_amount: number | null
+}
+
+export function levelAmountsOf(member: LevelHolder, levels: MemberLevel[]): LevelAmounts {
+  const present = levelOf(member, levels)?.upgrade_amount ?? null
+  const higher = levels.flatMap(({ upgrade_amount: amount }) =>
+    amount != null && amount > (present ?? 0) ? [amount] : [],
+  )
+  return {
+    level_upgrade_amount: present,
+    next_level_amount: higher.length ? Math.min(...higher) : null,
+  }
+}
+
+/** The rows of the settings page: one for each level of the store. */
+export const upgradeRulesOf = (levels: Level[], stored: UpgradeRule[]): UpgradeRule[] =>
+  withStoreAmounts(levels, stored).map(({ id, name, upgrade_amount, discount }) => ({
+    level_id: id,
+    level_name: name,
+    required_amount: upgrade_amount,
+    discount:
+      stored.find(({ level_id }) => sameId(level_id, id))?.discount ?? inTenths(discount ?? 1),
+  }))
 
 /** The level that a member's total consumption newly reaches, or null; levels never go down. */
 export function resolveMemberLevelUpgrade(
   settings: { enable_auto_upgrade: boolean; member_upgrade_rules: UpgradeRule[] },
   totalConsume: number,
-  member: { level_id?: Id | null; level?: string | null },
+  member: LevelHolder,
   levels: MemberLevel[],
 ): Id | null {
   if (!settings.enable_auto_upgrade) return null
-  const rules = settings.member_upgrade_rules.toSorted(
-    (a, b) => b.required_amount - a.required_amount,
-  )
-  const reached = rules.find((rule) => rule.required_amount <= totalConsume)
-  const next = levels.find((level) => sameId(level.id, reached?.level_id))
-  if (!reached || !next) return null
-
-  const present =
-    levels.find((level) => sameId(level.id, member.level_id)) ??
-    levels.find((level) => level.name === member.level)
-  const presentAmount =
-    rules.find((rule) => sameId(rule.level_id, present?.id))?.required_amount ??
-    present?.upgrade_amount
-  return presentAmount != null && presentAmount >= reached.required_amount ? null : next.id
+  const steps = withStoreAmounts(levels, settings.member_upgrade_rules)
+  const present = levelOf(member, steps)
+  const [next] = steps
+    .flatMap(({ id, upgrade_amount: amount }) => (amount == null ? [] : [{ id, amount }]))
+    .filter(({ amount }) => amount <= totalConsume)
+    .toSorted((a, b) => b.amount - a.amount)
+  return next && (!present || next.amount > (present.upgrade_amount ?? 0)) ? next.id : null
 }
