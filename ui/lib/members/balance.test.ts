@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, runStatements } from '@/testing/database'
 import { balanceRefundStatements, moneyOf, type Booking, type StoredMoney } from './balance'
-import { describeMovement, type LedgerRow } from './ledger'
+import { describeMovement, ledgerPayMethod, newestLedgerRowsSql, type LedgerRow } from './ledger'
 import {
   activeRechargeGiftsSql,
   describeGift,
@@ -184,4 +184,13 @@ test.each([
   await recharge({ amount: 1.1, giftAmount: 0.1 })
   await recharge({ amount: 2.2, giftAmount: 0.2 })
   expect(member()).toMatchObject({ balance: 3.6, balance_principal: 3.3, balance_gift: 0.3 })
+})
+
+test("a meal's entry says how it was paid, unless another store's order has that number", () => {
+  db.exec(`INSERT INTO orders (id, order_no, member_id, pay_method) VALUES
+      (31, 'a', ${id}, 'wechat'), (32, 'b', NULL, 'cash');
+    INSERT INTO member_transactions (member_id, type, order_id) VALUES
+      (${id}, 'consume', 31), (${id}, 'consume', 32), (${id}, 'points_deduct', 31)`)
+  const entries = db.prepare(newestLedgerRowsSql).all<LedgerRow>(id)
+  expect(entries.map(ledgerPayMethod)).toEqual(['-', '-', '微信'])
 })

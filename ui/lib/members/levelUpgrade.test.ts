@@ -4,6 +4,7 @@ import { memberKeys } from '@/ui/lib/settings/keys'
 import { resolveMemberLevelUpgrade } from './levelUpgrade'
 
 const levels = [
+  { id: 1, name: '普通会员', upgrade_amount: 0 },
   { id: 2, name: '银卡', upgrade_amount: 800 },
   { id: 3, name: '金卡', upgrade_amount: 5000 },
   { id: 4, name: '总店黑卡', upgrade_amount: 9000 },
@@ -15,7 +16,7 @@ const rules = JSON.stringify([
 ])
 
 it.each([
-  [500, {}, null],
+  [500, { level: '别店黑卡' }, null],
   [1200, {}, 2],
   [1200, { level: '普通' }, 2],
   [6000, { level_id: 2 }, 3],

@@ -64,10 +64,11 @@ export function resolveMemberLevelUpgrade(
 ): Id | null {
   if (!settings.enable_auto_upgrade) return null
   const steps = withStoreAmounts(levels, settings.member_upgrade_rules)
-  const present = levelOf(member, steps)
+  // A level that is unknown here may be a high one: the lowest, which asks for nothing, is no rise.
+  const presentAmount = levelOf(member, steps)?.upgrade_amount ?? 0
   const [next] = steps
     .flatMap(({ id, upgrade_amount: amount }) => (amount == null ? [] : [{ id, amount }]))
     .filter(({ amount }) => amount <= totalConsume)
     .toSorted((a, b) => b.amount - a.amount)
-  return next && (!present || next.amount > (present.upgrade_amount ?? 0)) ? next.id : null
+  return next && next.amount > presentAmount ? next.id : null
 }
