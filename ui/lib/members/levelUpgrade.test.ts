@@ -8,6 +8,7 @@ const levels = [
   { id: 2, name: '银卡', upgrade_amount: 800 },
   { id: 3, name: '金卡', upgrade_amount: 5000 },
   { id: 4, name: '总店黑卡', upgrade_amount: 9000 },
+  { id: 5, name: '已停用', upgrade_amount: 9500, status: 0 },
 ]
 const rules = JSON.stringify([
   { level_id: 2, required_amount: 1000 },

@@ -14,6 +14,8 @@ export interface Level {
   discount: number | null
   description: string | null
   sort: number | null
+  /** 0 once head office has withdrawn it; members may still hold it. */
+  status?: number | null
 }
 
 export type LevelIds = Pick<Level, 'id' | 'server_id'>
