@@ -8,10 +8,7 @@ import { levelOf, readLevels, type Level, type LevelHolder } from './levels'
 type MemberLevel = Pick<Level, 'id' | 'name' | 'upgrade_amount' | 'status'>
 
 /** Puts the amounts that the store has set in place of those that came with the levels. */
-const withStoreAmounts = <Each extends MemberLevel>(
-  levels: Each[],
-  rules: UpgradeRule[],
-): Each[] =>
+const withStoreAmounts = <Each extends MemberLevel>(levels: Each[], rules: UpgradeRule[]): Each[] =>
   levels.map((level) => {
     const rule = rules.find(({ level_id }) => sameId(level_id, level.id))
     return { ...level, upgrade_amount: rule?.required_amount ?? level.upgrade_amount }
