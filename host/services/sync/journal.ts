@@ -7,7 +7,7 @@ import { log, orLog } from './log'
 
 type Direction = 'pull' | 'push'
 
-interface SyncFailure {
+export interface SyncFailure {
   direction: Direction
   /** "-" for a failure that belongs to no type. */
   dataType: string

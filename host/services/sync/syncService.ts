@@ -7,9 +7,10 @@ import { SyncConfig, type ConfigChange } from './config'
 import { PULL_DEFAULT_TYPES, PUSH_DEFAULT_TYPES } from './dataTypes'
 import type { Engine } from './engine'
 import { localizeCloudImages } from './images/cloudImageLocalizer'
-import { Journal } from './journal'
+import { Journal, type SyncFailure } from './journal'
 import { log } from './log'
 import { countPending, processPendingQueue } from './pendingQueue'
+import { readParked } from './pull/parked'
 import { doPull, type PullResult } from './pull/pull'
 import { doPush, type PushResult } from './push/push'
 
@@ -97,6 +98,13 @@ export class SyncService implements Engine {
       isRunning: this.timer !== undefined,
       pendingCount: countPending(this.db),
     }
+  }
+
+  /** Those of the latest pull and push, and what waits for a person. */
+  getFailures(): SyncFailure[] {
+    const { lastFailures } = this.journal
+    const isTold = (reason: string) => lastFailures.some((failure) => failure.reason === reason)
+    return [...lastFailures, ...readParked(this.db).filter(({ reason }) => !isTold(reason))]
   }
 
   async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {

@@ -17,6 +17,7 @@ import { stockAdjustments, stockChecks } from './stock'
 
 const appliers: Partial<Record<PulledType, Applier>> = {
   dish: catalogue.dishes,
+  category: catalogue.categories,
   combo_package: catalogue.combos,
   combo_package_item: catalogue.comboItems,
   unit: catalogue.uniquelyNamed,

@@ -1,5 +1,9 @@
+import type { Id } from '@/common/id'
+import { readList } from '@/common/json'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
-import type { Row } from '@/host/db/connection'
+import type { Connection, Row } from '@/host/db/connection'
+import { PASS_THROUGH } from '@/host/db/syncMarks'
+import { categoryMeant } from '@/host/services/sync/categories'
 import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
 import { applier } from './applier'
@@ -12,7 +16,6 @@ import {
   MissingParent,
   syncedMark,
   updateRow,
-  updateUnlessDirty,
   whenPresent,
   type Change,
   type LocalRow,
@@ -23,20 +26,74 @@ import {
 
 const LOCAL_AUTHORITY_FIELDS = ['stock', 'stock_enabled', 'status']
 
+const without = (fields: Row, columns: string[]): Row =>
+  Object.fromEntries(Object.entries(fields).filter(([column]) => !columns.includes(column)))
+
 /** A row that was made here and never bound is not found, even if its id equals the cloud's. */
 const findKnown = (target: Target, change: Change) =>
   findBound(target, change) ?? findRow(target, 'id = ? AND server_id IS NOT NULL', change.cloudId)
 
+/** Of a row that never goes up only its place, and a switch that is off, are the store's own. */
+function ownChoices({ db, table }: Target, row: LocalRow, fields: Row): string[] {
+  const isOff = (column: string) =>
+    column in fields &&
+    db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND ${column} = 0`).get(row.id)
+  return ['sort', ...['status', 'enabled'].filter(isOff)]
+}
+
 function write(target: Target, change: Change, row: LocalRow | undefined): void {
   const { data, cloudId } = change
-  if (row) updateUnlessDirty(target, row, change, whenPresent(data, target.columns))
-  else insertRow(target, { id: cloudId, ...fieldsOf(data, target.columns), ...syncedMark(change) })
+  const fields = whenPresent(data, target.columns)
+  if (!row)
+    insertRow(target, { id: cloudId, ...fieldsOf(data, target.columns), ...syncedMark(change) })
+  else if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
+  else
+    updateRow(target, row, {
+      ...without(fields, ownChoices(target, row, fields)),
+      ...mapping(change),
+    })
 }
 
 const writeKnown = (target: Target, change: Change) =>
   write(target, change, findKnown(target, change))
 
 export const generic = applier(writeKnown)
+
+const scopedByType = ['time_discounts', 'member_day_activities', 'full_gift_activities']
+
+/** Where a category's id stands in the list of a rule. */
+const rulesForCategories = [
+  { table: 'second_half_price', list: 'category_ids', only: 'TRUE' },
+  ...scopedByType.map((table) => ({ table, list: 'scope_ids', only: "scope_type = 'category'" })),
+]
+
+function replaceCategory(db: Connection, from: Id, to: Id): void {
+  for (const table of ['dishes', 'combo_packages'])
+    db.prepare(`UPDATE ${table} SET category_id = ?, ${PASS_THROUGH} WHERE category_id = ?`).run(
+      to,
+      from,
+    )
+  for (const { table, list, only } of rulesForCategories) {
+    const rules = db.prepare(`SELECT id, ${list} AS ids FROM ${table} WHERE ${only}`).all()
+    for (const { id, ids } of rules) {
+      const named = readList(ids).map(String)
+      if (!named.includes(String(from))) continue
+      const renamed = named.map((each) => (each === String(from) ? String(to) : each))
+      db.prepare(`UPDATE ${table} SET ${list} = ?, ${PASS_THROUGH} WHERE id = ?`).run(
+        JSON.stringify(renamed),
+        id,
+      )
+    }
+  }
+  db.prepare('DELETE FROM dish_categories WHERE id = ?').run(from)
+}
+
+/** Every new store is born with categories that head office has too. */
+export const categories = applier((target, change) => {
+  writeKnown(target, change)
+  const own = findRow(target, 'name = ? AND server_id IS NULL', change.data.name)
+  if (own) replaceCategory(target.db, own.id, findKnown(target, change)!.id)
+})
 
 /** Units and tags: their names are unique, and every new store has seeded "份" for itself. */
 export const uniquelyNamed = applier((target, change) => {
@@ -87,20 +144,16 @@ function findSellable(target: Target, change: Change, dataType: string, localIdF
   return tombstone && 'deleted'
 }
 
-/** Categories never go up, so one that another till has made does not arrive. */
 function withKnownCategory({ db, run, table }: Target, change: Change): Change {
   const sent = stored(change.data.category_id)
-  const isHere = () => !!db.prepare('SELECT 1 FROM dish_categories WHERE id = ?').get(sent)
-  if (sent === null || isHere()) return change
-  log.warn(`${table} 的分类不在本机，按未分类落库 id=${change.cloudId} category_id=${sent}`)
-  run.orphans.push(isHere)
-  return { ...change, data: { ...change.data, category_id: null } }
+  if (sent === null) return change
+  const category_id = categoryMeant(db, sent) ?? null
+  if (category_id === null) {
+    log.debug(`${table} 的分类不在本机，保留原分类 id=${change.cloudId} category_id=${sent}`)
+    run.orphans.push(() => categoryMeant(db, sent) !== undefined)
+  }
+  return { ...change, data: { ...change.data, category_id } }
 }
-
-const withoutStock = (fields: Row): Row =>
-  Object.fromEntries(
-    Object.entries(fields).filter(([column]) => !LOCAL_AUTHORITY_FIELDS.includes(column)),
-  )
 
 /** A dirty dish, as every sale makes one, still takes head office's new name and price. */
 export const dishes = applier((target, sent) => {
@@ -110,7 +163,7 @@ export const dishes = applier((target, sent) => {
   const change = withKnownCategory(target, sent)
   const fields = whenPresent(change.data, target.columns)
   if (row && !isClean(row)) {
-    const news = agreed.newsIn(target.table, row.id, withoutStock(fields))
+    const news = agreed.newsIn(target.table, row.id, without(fields, LOCAL_AUTHORITY_FIELDS))
     updateRow(target, row, { ...news, ...mapping(change) })
   } else write(target, change, row)
   agreed.remember(target.table, row?.id ?? change.cloudId, fields)
@@ -119,12 +172,10 @@ export const dishes = applier((target, sent) => {
 export const combos = applier((target, change) => {
   const row = findSellable(target, change, 'combo_package', 'local_combo_id')
   if (row === 'deleted') return
-  if (!row || isClean(row)) return write(target, withKnownCategory(target, change), row)
-  // Switching off another's combo never goes up, so that row stays dirty and still takes the rest.
-  if (findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row.id)) {
-    const fields = whenPresent(withKnownCategory(target, change).data, target.columns)
-    return updateRow(target, row, { ...withoutStock(fields), ...mapping(change) })
-  }
+  const isOthers = () =>
+    findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row!.id)
+  if (!row || isClean(row) || isOthers())
+    return write(target, withKnownCategory(target, change), row)
   // Bound without its store it would pass for head office's, and its edits would never go up.
   updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
 })

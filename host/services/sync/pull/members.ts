@@ -34,7 +34,7 @@ const ARCHIVE_FIELDS = [
 ]
 
 /** Never written over a recharge or a sale that head office has not heard of. */
-const FUNDS_FIELDS = [
+export const FUNDS_FIELDS = [
   'balance',
   'balance_principal',
   'balance_gift',

@@ -4,6 +4,7 @@ import { parseJson } from '@/common/json'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Connection, Row } from '@/host/db/connection'
 import { isDue } from '@/host/db/syncMarks'
+import { categoryToSend } from '@/host/services/sync/categories'
 import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
@@ -154,9 +155,9 @@ export const pushRules: Record<PushedType, PushRule> = {
     serverId: true,
     outward: withCloudImages,
     frameId: (dish) => String(dish.server_id ?? dish.id),
-    extra: ({ config }, { id, category_id, server_id }) => ({
+    extra: ({ config, db }, { id, category_id, server_id }) => ({
       id: String(id),
-      categoryId: category_id === null ? null : String(category_id),
+      categoryId: category_id === null ? null : categoryToSend(db, category_id),
       // The local id of a known dish may be a cloud id, which must not become its key up there.
       ...(server_id === null && { localDishId: String(id), deviceNo: config.deviceNo }),
     }),
