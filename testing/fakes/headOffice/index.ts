@@ -65,9 +65,9 @@ export async function startFakeHeadOffice({ storeId = '42', secretKey = 'store-s
 
   function push({ changes }: Fields) {
     const frames = Object.entries(changes as Record<string, Frame[]>).flatMap(([dataType, list]) =>
-      list.map((frame) => ({ id: frame.id, dataType, reason: take(dataType, frame) })),
+      list.map((frame) => ({ id: frame.id, dataType, ...take(dataType, frame) })),
     )
-    const conflicts = frames.filter(({ reason }) => reason)
+    const conflicts = frames.filter((frame) => 'reason' in frame)
     return {
       successCount: frames.length - conflicts.length,
       failCount: conflicts.length,
