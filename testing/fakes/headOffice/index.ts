@@ -45,6 +45,8 @@ export async function startFakeHeadOffice({ storeId = '42', secretKey = 'store-s
     pageSize: 1000,
     /** Asked for every request for which nothing is planned. */
     trouble: undefined as ((request: HeadOfficeRequest) => Trouble | undefined) | undefined,
+    /** The status with which the order socket is refused. */
+    socketRefusal: undefined as number | undefined,
   }
 
   const hmac = (value: unknown) =>
@@ -81,7 +83,11 @@ export async function startFakeHeadOffice({ storeId = '42', secretKey = 'store-s
   }
 
   const server = createServer()
-  const { routes: orderRoutes, ...ordering } = serveOrdering(server, (token) => tokens.has(token))
+  const { routes: orderRoutes, ...ordering } = serveOrdering(
+    server,
+    (token) => tokens.has(token),
+    () => rules.socketRefusal,
+  )
   const routes: Record<string, (fields: Fields) => unknown> = {
     challenge: () => issue(challenges),
     auth,
