@@ -91,6 +91,11 @@ export class SyncConfig {
     if (!this.undecryptable.has(key)) this.store(key, value)
   }
 
+  /** Head office refuses this token, which may have been replaced meanwhile. */
+  dropToken(refused: string): void {
+    if (refused && this.syncToken === refused) this.set('syncToken', '')
+  }
+
   setEnabled(enabled: boolean): void {
     this.enabled = enabled
     this.store('enabled', enabled ? '1' : '0')

@@ -27,6 +27,7 @@ export function overlapSince(watermark: string): string {
 async function* pages(engine: Engine, dataTypes: readonly string[], applied: () => number) {
   const { config, journal } = engine
   const checkAccount = watchAccount(config)
+  let token = await ensureSignedIn(engine)
   const lastSyncTime = overlapSince(config.lastSyncTime)
   const seen = new Set<string>()
   let cursor: Fields | undefined
@@ -39,13 +40,14 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
       `/api/sync/pull?${storeQuery(config)}`,
       body,
       '数据拉取',
+      token,
     )
     // Parsing took a slice's time. Coming from a socket, only the second turn reads other requests.
     await setImmediate()
     await setImmediate()
     checkAccount()
     const page = readPage(dataOf(reply, '拉取失败'))
-    if (page.syncToken) config.set('syncToken', page.syncToken)
+    if (page.syncToken) config.set('syncToken', (token = page.syncToken))
     const { size } = seen
     for (const content of contentsOf(page)) seen.add(content)
     if (page.hasMore && seen.size === size) throw new Error('云端分页没有新数据，已停止拉取')
@@ -60,7 +62,6 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
 async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<PullResult> {
   const { config, journal } = engine
   const checkAccount = watchAccount(config)
-  await ensureSignedIn(engine)
   const run: PullRun = { engine, failed: 0, orphans: [], writtenMembers: new Set() }
   const watermark = config.lastSyncTime
   let serverTime = watermark
