@@ -108,7 +108,14 @@ export class SyncService implements Engine {
   }
 
   async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {
-    return this.config.enabled ? doPull(this, dataTypes ?? PULL_DEFAULT_TYPES) : SWITCHED_OFF
+    if (!this.config.enabled) return SWITCHED_OFF
+    const result = await doPull(this, dataTypes ?? PULL_DEFAULT_TYPES)
+    // One that breaks off may have brought something all the same.
+    if (!result.success || result.appliedCount > 0) this.journal.menuChanged()
+    void localizeCloudImages(this.db, this.config.origin).then(
+      (hasNew) => hasNew && this.journal.menuChanged(),
+    )
+    return result
   }
 
   /** One at a time: a second push would take the marks of the first for its own. */
@@ -144,7 +151,6 @@ export class SyncService implements Engine {
     try {
       await this.push()
       await this.pull()
-      if (this.config.serverUrl) void localizeCloudImages(this.db, this.config.origin)
       await processPendingQueue(this.db, (dataTypes) => this.push(dataTypes))
     } catch (error) {
       log.error('同步周期执行失败:', error)

@@ -227,7 +227,7 @@ test('a category counts between tills only if head office or every new store has
   expect(second.isUpToDate()).toBe(true)
 
   second.db.exec('UPDATE dishes SET stock = 5')
-  await second.sync.push()
+  await second.sync.syncCycle()
   await first.sync.pull()
   expect(first.rows(menu)).toEqual([
     { name: 'a', category: '私房' },

@@ -4,6 +4,7 @@ import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Connection, Row } from '@/host/db/connection'
 import { PASS_THROUGH } from '@/host/db/syncMarks'
 import { categoryMeant } from '@/host/services/sync/categories'
+import { picturesToShow } from '@/host/services/sync/images/pictures'
 import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
 import { applier } from './applier'
@@ -155,18 +156,35 @@ function withKnownCategory({ db, run, table }: Target, change: Change): Change {
   return { ...change, data: { ...change.data, category_id } }
 }
 
+function withPictures({ db, run, table }: Target, change: Change, row: LocalRow | undefined) {
+  const { image, detail_images } = change.data
+  const held = row && db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(row.id)
+  const show = (sent: unknown[], shown: unknown[]) =>
+    picturesToShow(db, run.engine.config.origin, sent, shown)
+  const details = readList(detail_images)
+  return {
+    ...change,
+    data: {
+      ...change.data,
+      ...(image != null && { image: show([image], [held?.image])[0] }),
+      ...(details.length > 0 && { detail_images: show(details, readList(held?.detail_images)) }),
+    },
+  }
+}
+
 /** A dirty dish, as every sale makes one, still takes head office's new name and price. */
 export const dishes = applier((target, sent) => {
   const { agreed } = target.run.engine
   const row = findSellable(target, sent, 'dish', 'local_dish_id')
   if (row === 'deleted') return
-  const change = withKnownCategory(target, sent)
-  const fields = whenPresent(change.data, target.columns)
+  const change = withPictures(target, withKnownCategory(target, sent), row)
+  const asSent = whenPresent(sent.data, target.columns)
   if (row && !isClean(row)) {
-    const news = agreed.newsIn(target.table, row.id, without(fields, LOCAL_AUTHORITY_FIELDS))
+    const fields = without(whenPresent(change.data, target.columns), LOCAL_AUTHORITY_FIELDS)
+    const news = agreed.newsIn(target.table, row.id, fields, asSent)
     updateRow(target, row, { ...news, ...mapping(change) })
   } else write(target, change, row)
-  agreed.remember(target.table, row?.id ?? change.cloudId, fields)
+  agreed.remember(target.table, row?.id ?? change.cloudId, asSent)
 }, '菜品')
 
 export const combos = applier((target, change) => {
@@ -175,7 +193,7 @@ export const combos = applier((target, change) => {
   const isOthers = () =>
     findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row!.id)
   if (!row || isClean(row) || isOthers())
-    return write(target, withKnownCategory(target, change), row)
+    return write(target, withPictures(target, withKnownCategory(target, change), row), row)
   // Bound without its store it would pass for head office's, and its edits would never go up.
   updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
 })
