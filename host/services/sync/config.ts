@@ -18,6 +18,7 @@ const TEXT_KEYS = [
   'syncToken',
   'lastSyncTime',
   'conflictStrategy',
+  'unseenPush',
 ] as const
 
 type TextKey = (typeof TEXT_KEYS)[number]
@@ -47,6 +48,8 @@ export class SyncConfig {
   syncToken = ''
   lastSyncTime = ''
   conflictStrategy = ''
+  /** Marks the last push until a pull has brought what head office made of its rows. */
+  unseenPush = ''
 
   /** Grows with each change of server, store or secret, so that late replies can be told. */
   account = 0

@@ -23,6 +23,7 @@ export class SyncService implements Engine {
   readonly journal: Journal
   readonly agreed = new AgreedFields()
   pushInFlight = false
+  unexplainedPushes = 0
 
   private timer: NodeJS.Timeout | undefined
   private scheduledPush: NodeJS.Timeout | undefined

@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import { formatLocalDateTime } from '@/common/time'
+import { PULL_DEFAULT_TYPES } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import type { Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
@@ -64,6 +65,7 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
   const checkAccount = watchAccount(config)
   const run: PullRun = { engine, failed: 0, orphans: [], writtenMembers: new Set() }
   const watermark = config.lastSyncTime
+  const lastPush = engine.pushInFlight ? undefined : config.unseenPush
   let serverTime = watermark
   let applied = 0
   for await (const page of pages(engine, dataTypes, () => applied)) {
@@ -73,6 +75,8 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
   }
   await assignLevels(engine.db, [...run.writtenMembers])
   checkAccount()
+  if (dataTypes === PULL_DEFAULT_TYPES && config.unseenPush === lastPush)
+    config.set('unseenPush', '')
 
   const failed = run.failed + run.orphans.filter((hasParentCome) => hasParentCome()).length
   if (failed > 0) log.warn(`本轮 ${failed} 条应用失败，lastSyncTime 不前进，下轮重拉`)

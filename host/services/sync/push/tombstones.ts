@@ -1,3 +1,4 @@
+import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
 import { AMONG } from '@/host/db/syncMarks'
 import type { PushedType } from '@/host/services/sync/dataTypes'
@@ -33,26 +34,28 @@ export function restoreTombstones(db: Connection): void {
   )
 }
 
-/** Those that no conflict names are done with, unless the reply leaves that in doubt. */
+/** Those sent that no conflict names are done with, unless the reply leaves that in doubt. */
 export function reconcileTombstones(
   { db, journal }: Engine,
   type: PushedType,
+  sent: Outgoing[],
   conflicts: Conflict[],
   inDoubt: boolean,
 ): void {
   const pushing = "data_type = ? AND sync_status = 'pushing'"
-  const setStatus = (status: string, named: Conflict[]) =>
+  const settle = (change: string, cloudIds: Id[]) =>
     db
-      .prepare(`UPDATE sync_tombstones SET sync_status = ? WHERE ${pushing} AND server_id ${AMONG}`)
-      .run(status, type, JSON.stringify(idsOf(named))).changes
+      .prepare(`${change} WHERE ${pushing} AND server_id ${AMONG}`)
+      .run(type, JSON.stringify(cloudIds)).changes
+  const turn = (status: string) => `UPDATE sync_tombstones SET sync_status = '${status}'`
   const parked = orLog(inDoubt ? '恢复未覆盖类型墓碑失败:' : `墓碑清算失败 ${type}:`, () =>
     db.transaction(() => {
-      const refused = setStatus('conflict', conflicts.filter(isOwnershipRefusal))
-      setStatus('pending', conflicts)
-      const rest = inDoubt
-        ? "UPDATE sync_tombstones SET sync_status = 'pending'"
-        : 'DELETE FROM sync_tombstones'
-      db.prepare(`${rest} WHERE ${pushing}`).run(type)
+      const refused = settle(turn('conflict'), idsOf(conflicts.filter(isOwnershipRefusal)))
+      settle(turn('pending'), idsOf(conflicts))
+      settle(
+        inDoubt ? turn('pending') : 'DELETE FROM sync_tombstones',
+        sent.map(({ frame }) => frame.id),
+      )
       return refused
     }),
   )

@@ -82,8 +82,8 @@ export function useCloudSync() {
   })
 
   const syncing = useAttempt('同步失败: ', async () => {
-    const pull = await sync.pull()
     const push = await sync.push()
+    const pull = await sync.pull()
     if (pull.success && push.success) {
       succeed(`同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`)
     } else {
