@@ -29,6 +29,8 @@ export class SyncService implements Engine {
   private scheduledPush: NodeJS.Timeout | undefined
   private stopped = false
   private cycleInFlight = false
+  /** What did not get through the last time. */
+  private readonly failing = new Set<'pull' | 'push'>()
 
   constructor(private readonly getDb: () => Connection) {
     this.config = new SyncConfig(getDb)
@@ -97,6 +99,7 @@ export class SyncService implements Engine {
       deviceName,
       lastSyncTime,
       isRunning: this.timer !== undefined,
+      isFailing: this.failing.size > 0,
       pendingCount: countPending(this.db),
     }
   }
@@ -110,12 +113,22 @@ export class SyncService implements Engine {
 
   async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {
     if (!this.config.enabled) return SWITCHED_OFF
-    const result = await doPull(this, dataTypes ?? PULL_DEFAULT_TYPES)
+    const result = await this.watched('pull', doPull(this, dataTypes ?? PULL_DEFAULT_TYPES))
     // One that breaks off may have brought something all the same.
     if (!result.success || result.appliedCount > 0) this.journal.menuChanged()
     void localizeCloudImages(this.db, this.config.origin).then(
       (hasNew) => hasNew && this.journal.menuChanged(),
     )
+    return result
+  }
+
+  private async watched<Result extends { success: boolean }>(
+    direction: 'pull' | 'push',
+    work: Promise<Result>,
+  ): Promise<Result> {
+    const result = await work
+    if (result.success) this.failing.delete(direction)
+    else this.failing.add(direction)
     return result
   }
 
@@ -126,7 +139,8 @@ export class SyncService implements Engine {
     if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
     this.pushInFlight = true
     try {
-      return await doPush(this, [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
+      const types = [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)]
+      return await this.watched('push', doPush(this, types))
     } finally {
       this.pushInFlight = false
     }
