@@ -126,6 +126,10 @@ export class SyncService implements Engine {
     if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
     this.pushInFlight = true
     try {
+      if (this.config.restoredFrom) {
+        const news = await this.pull()
+        if (!news.success) return news
+      }
       return await doPush(this, [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
     } finally {
       this.pushInFlight = false
