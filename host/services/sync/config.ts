@@ -19,6 +19,8 @@ const TEXT_KEYS = [
   'lastSyncTime',
   'conflictStrategy',
   'unseenPush',
+  'sentLedger',
+  'restoredFrom',
 ] as const
 
 type TextKey = (typeof TEXT_KEYS)[number]
@@ -50,6 +52,10 @@ export class SyncConfig {
   conflictStrategy = ''
   /** Marks the last push until a pull has brought what head office made of its rows. */
   unseenPush = ''
+  /** The last entry of the members' ledger that has gone into the balances up there. */
+  sentLedger = ''
+  /** From a restore to the first pull after it: the terminal number of the backup, or 0. */
+  restoredFrom = ''
 
   /** Grows with each change of server, store or secret, so that late replies can be told. */
   account = 0
@@ -138,10 +144,21 @@ export class SyncConfig {
     this.set('deviceId', randomUUID())
     this.setDeviceNo(null)
     this.set('syncToken', '')
+    this.inheritCombos()
+  }
+
+  /** Those that are bound by now were made on another till. */
+  private inheritCombos(): void {
     const { last } = this.getDb()
       .prepare('SELECT MAX(id) AS last FROM combo_packages WHERE server_id IS NOT NULL')
       .get()!
     this.store('lastInheritedCombo', String(last ?? ''))
+  }
+
+  /** The first pull after a restore has told what head office held. */
+  restoreIsOver(): void {
+    if (Number(this.restoredFrom) !== (this.deviceNo ?? 0)) this.inheritCombos()
+    this.set('restoredFrom', '')
   }
 
   private loadText(key: TextKey): void {

@@ -139,6 +139,10 @@ export class SyncService implements Engine {
     if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
     this.pushInFlight = true
     try {
+      if (this.config.restoredFrom) {
+        const news = await this.pull()
+        if (!news.success) return news
+      }
       const types = [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)]
       return await this.watched('push', doPush(this, types))
     } finally {

@@ -103,6 +103,28 @@ test('a child whose parent comes later holds the watermark; one whose parent is 
   expect(rows('SELECT item_name FROM dish_spec_items')).toEqual([{ item_name: '微辣' }])
 })
 
+test('nothing stays away for a null, or for a name that is taken', async () => {
+  const { pullRows, rows, isUpToDate } = await tillAndOffice()
+  const names = () => rows('SELECT name FROM units WHERE server_id IS NOT NULL ORDER BY server_id')
+  await pullRows({
+    unit: [
+      { id: 71, name: '大份' },
+      { id: 72, name: '小份' },
+    ],
+    dish: [{ id: 10, name: '米饭', price: 2, isWeight: null }],
+  })
+  // Renamed onto the seeded one, and onto each other.
+  await pullRows({ unit: [{ id: 71, name: '份' }] })
+  await pullRows({
+    unit: [
+      { id: 72, name: '份' },
+      { id: 71, name: '小份' },
+    ],
+  })
+  expect([names(), isUpToDate()]).toEqual([[{ name: '小份' }, { name: '份' }], true])
+  expect(rows('SELECT is_weight FROM dishes')).toEqual([{ is_weight: 0 }])
+})
+
 test("a dish that was sold from keeps its stock and takes head office's new price", async () => {
   const { office, db, sync, row } = await tillAndOffice()
   const id = office.add('dish', { name: '米饭', price: 2, stock: 10, status: 1 })
@@ -171,9 +193,9 @@ test("a till's own dish and combo are bound when they come back, and reach the o
 })
 
 test.each([
-  ['before it was bound', 'push', 1],
-  ['after it was bound', 'syncCycle', 0],
-] as const)('no echo brings back a dish that was deleted %s', async (_, before, leftUpThere) => {
+  ['before it was bound', 'push'],
+  ['after it was bound', 'syncCycle'],
+] as const)('no echo brings back a dish that was deleted %s', async (_, before) => {
   const { office, db, sync, rows } = await tillAndOffice()
   db.exec("INSERT INTO dishes (name, price) VALUES ('私房菜', 30)")
   await sync[before]()
@@ -182,7 +204,7 @@ test.each([
   await sync.pull()
   await sync.syncCycle()
   expect(rows('SELECT id FROM dishes')).toEqual([])
-  expect(office.rows('dish')).toHaveLength(leftUpThere)
+  expect(office.rows('dish')).toEqual([])
 })
 
 test('a combo that is edited before its echo arrives still goes up', async () => {

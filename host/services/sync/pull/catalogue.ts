@@ -13,6 +13,7 @@ import {
   findBound,
   findRow,
   isClean,
+  isFromHere,
   mapping,
   MissingParent,
   syncedMark,
@@ -46,7 +47,11 @@ function write(target: Target, change: Change, row: LocalRow | undefined): void 
   const { data, cloudId } = change
   const fields = whenPresent(data, target.columns)
   if (!row)
-    insertRow(target, { id: cloudId, ...fieldsOf(data, target.columns), ...syncedMark(change) })
+    insertRow(target, {
+      id: cloudId,
+      ...fieldsOf(target, data, target.columns),
+      ...syncedMark(change),
+    })
   else if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
   else
     updateRow(target, row, {
@@ -96,10 +101,23 @@ export const categories = applier((target, change) => {
   if (own) replaceCategory(target.db, own.id, findKnown(target, change)!.id)
 })
 
-/** Units and tags: their names are unique, and every new store has seeded "份" for itself. */
+/**
+ * Units and tags: their names are unique, and every new store has seeded "份" for itself. Dishes
+ * know them by their names.
+ */
 export const uniquelyNamed = applier((target, change) => {
-  const namesake = () => findRow(target, 'name = ? AND server_id IS NULL', change.data.name)
-  write(target, change, findKnown(target, change) ?? namesake())
+  const { db, table } = target
+  const known = findKnown(target, change)
+  const namesake = findRow(target, 'name = ? AND id IS NOT ?', change.data.name, known?.id)
+  if (!known && namesake?.server_id === null) return write(target, change, namesake)
+  if (namesake?.server_id === null) {
+    db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(namesake.id)
+  } else if (namesake) {
+    // Its own new name is on the way: the two have changed theirs.
+    const sql = `UPDATE ${table} SET name = name || ' ' || server_id, ${PASS_THROUGH} WHERE id = ?`
+    db.prepare(sql).run(namesake.id)
+  }
+  write(target, change, known)
 })
 
 /** The change with a reference turned into a local id: a dish made here has kept its own. */
@@ -130,18 +148,20 @@ function findSellable(target: Target, change: Change, dataType: string, localIdF
   const { data, cloudId } = change
   const known = findKnown(target, change)
   if (known || !isOfThisStore(target, change)) return known
-  const isEcho = Number(data.device_no ?? 0) === (target.run.engine.config.deviceNo ?? 0)
-  const localId = isEcho ? stored(data[localIdField]) : null
+  const localId = isFromHere(target, data) ? stored(data[localIdField]) : null
   const own = findRow(target, 'id = ? AND server_id IS NULL', localId)
   if (own) return own
-  // The tombstone stays: it may have yet to go up, and the overlap brings the frame again.
-  const tombstone = target.db
+  // The tombstone stays until head office has been told, and the overlap brings the frame again.
+  const waiting = "data_type = ? AND sync_status IN ('pending', 'pushing')"
+  target.db
     .prepare(
-      `SELECT 1 FROM sync_tombstones
-       WHERE data_type = ? AND sync_status IN ('pending', 'pushing')
-         AND (server_id = ? OR (server_id IS NULL AND local_id = ?))`,
+      `UPDATE sync_tombstones SET server_id = ?
+       WHERE ${waiting} AND server_id IS NULL AND local_id = ?`,
     )
-    .get(dataType, cloudId, localId)
+    .run(cloudId, dataType, localId)
+  const tombstone = target.db
+    .prepare(`SELECT 1 FROM sync_tombstones WHERE ${waiting} AND server_id = ?`)
+    .get(dataType, cloudId)
   return tombstone && 'deleted'
 }
 

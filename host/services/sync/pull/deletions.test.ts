@@ -22,6 +22,16 @@ test("a clean dish goes with its combo lines, and a dish that was never bound is
   expect(marks('combo_package_items')).toEqual([])
 })
 
+test('a category goes together with its combos', async () => {
+  const { pullRows, rows, reasons } = await tillAndOffice()
+  await pullRows({
+    category: [{ id: 80, name: '套餐专区' }],
+    combo_package: [{ id: 20, name: '套餐', price: 9, categoryId: 80 }],
+  })
+  await pullRows({}, { category: [80], combo_package: [20] })
+  expect([rows('SELECT id FROM dish_categories WHERE id = 80'), reasons()]).toEqual([[], []])
+})
+
 test('a dish with local changes is parked, however often the deletion comes', async () => {
   const { db, deleteDish, marks, reasons, isUpToDate } = await tillWithDish()
   db.exec('UPDATE dishes SET stock = 3')

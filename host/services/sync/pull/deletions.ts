@@ -9,6 +9,7 @@ import {
 } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
+import { rankOf } from './applyChanges'
 import { cloudIdOf, knownLists, type Page } from './page'
 import { dropNote, MEANT, noteParked, readNote, UNSENT } from './parked'
 import { inSlices } from './slices'
@@ -73,7 +74,9 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
 /** Deletes what head office has deleted, and answers how many. What cannot go is parked. */
 export async function applyServerDeletions(engine: Engine, { deletions }: Page): Promise<number> {
   let deleted = 0
-  for (const [type, list] of knownLists(deletions)) {
+  // Children first, or their parent could not go.
+  const lists = knownLists(deletions).sort(([a], [b]) => rankOf(b) - rankOf(a))
+  for (const [type, list] of lists) {
     const table = TYPE_TO_TABLE_PULL[type]
     const ids = list.flatMap((id) => cloudIdOf(id) ?? [])
     try {

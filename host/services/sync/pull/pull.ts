@@ -8,7 +8,7 @@ import { ensureSignedIn, storeQuery, watchAccount } from '@/host/services/sync/s
 import { dataOf, postWithRetry } from '@/host/services/sync/transport'
 import { applyServerChanges } from './applyChanges'
 import { applyServerDeletions } from './deletions'
-import { assignLevels } from './members'
+import { assignLevels, settleOvertaken } from './members'
 import { contentsOf, cursorOf, readPage } from './page'
 import type { PullRun } from './rows'
 
@@ -63,7 +63,11 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
 async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<PullResult> {
   const { config, journal } = engine
   const checkAccount = watchAccount(config)
-  const run: PullRun = { engine, failed: 0, orphans: [], writtenMembers: new Set() }
+  const isRestoring = config.restoredFrom !== ''
+  const run: PullRun = {
+    ...{ engine, failed: 0, orphans: [], writtenMembers: new Set() },
+    ...{ isRestoring, overtaken: [] },
+  }
   const watermark = config.lastSyncTime
   const lastPush = engine.pushInFlight ? undefined : config.unseenPush
   let serverTime = watermark
@@ -73,10 +77,13 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
     applied += await applyServerDeletions(engine, page)
     serverTime = page.serverTime || serverTime
   }
+  await settleOvertaken(run)
   await assignLevels(engine.db, [...run.writtenMembers])
   checkAccount()
-  if (dataTypes === PULL_DEFAULT_TYPES && config.unseenPush === lastPush)
-    config.set('unseenPush', '')
+  if (dataTypes === PULL_DEFAULT_TYPES) {
+    if (config.unseenPush === lastPush) config.set('unseenPush', '')
+    if (isRestoring) config.restoreIsOver()
+  }
 
   const failed = run.failed + run.orphans.filter((hasParentCome) => hasParentCome()).length
   if (failed > 0) log.warn(`本轮 ${failed} 条应用失败，lastSyncTime 不前进，下轮重拉`)

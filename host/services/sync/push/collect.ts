@@ -27,7 +27,7 @@ export interface Outgoing {
 
 export type Collected = Map<PushedType, Outgoing[]>
 
-const MOST_ROWS = 500
+export const MOST_ROWS = 500
 /** Of a longer backlog of lines only the beginning is looked at; the rest has its turn later. */
 const MOST_HEADS_BY_LINE = 2000
 /** All 500 orders with their lines would keep a sale waiting for too long. */

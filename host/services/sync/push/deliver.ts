@@ -1,10 +1,10 @@
 import { isRecord } from '@/common/json'
-import { isTypeOf, TYPE_TO_TABLE_PULL } from '@/host/services/sync/dataTypes'
+import { isTypeOf, TYPE_TO_TABLE_PULL, type PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { textOf } from '@/host/services/sync/fields'
 import { storeQuery, watchAccount } from '@/host/services/sync/signIn'
 import { HttpError, postWithRetry } from '@/host/services/sync/transport'
-import type { Collected } from './collect'
+import { MOST_ROWS, type Collected } from './collect'
 import { handleConflicts, readOutcome, refusedAsAWhole, type Outcome } from './conflicts'
 import { settle } from './settle'
 
@@ -91,6 +91,13 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
   const sumOf = (count: 'successCount' | 'failCount') =>
     settled.reduce((sum, outcome) => sum + outcome[count], 0)
   return {
+    /** Whether every due row of this type has got up there. */
+    isThrough: (type: PushedType) =>
+      (collected.get(type)?.length ?? 0) < MOST_ROWS &&
+      settled.every(
+        ({ inDoubt, conflicts }) =>
+          !inDoubt && conflicts.every(({ dataType }) => dataType !== type),
+      ),
     successCount: sumOf('successCount'),
     failCount: sumOf('failCount'),
     conflicts:
