@@ -126,6 +126,32 @@ test.each([
   expect(office.rows('member')[0].data.balance).toBe(900)
 })
 
+test('a till that closes sends what waits, after the push under way, and no longer than 5 s', async () => {
+  const { office, db, sync } = await tillAndOffice()
+  const release = office.hold('push')
+  const push = sync.push()
+  await until(() => office.received('push').length)
+  db.exec("INSERT INTO members (phone, balance) VALUES ('138', 300)")
+  const end = sync.pushBeforeEnd()
+  release()
+  await end
+  expect(await push).toMatchObject({ success: true })
+  expect(office.rows('member')).toHaveLength(1)
+
+  const { length } = office.requests
+  await sync.pushBeforeEnd()
+  expect(office.requests).toHaveLength(length)
+
+  db.exec("INSERT INTO members (phone) VALUES ('139')")
+  fakeTimersOnly()
+  const letGo = office.hold('push')
+  const late = expect(sync.pushBeforeEnd()).rejects.toThrow('超时')
+  await until(() => office.received('push').length === 3)
+  vi.advanceTimersByTime(5000)
+  await late
+  letGo()
+})
+
 test('enabling without a secret fails at every cycle, in words, and sends nothing', async () => {
   const { office, sync, events } = await tillAndOffice()
   sync.enable({ ...office.account, secretKey: undefined })

@@ -1,6 +1,7 @@
 import { messageOf } from '@/common/error'
 import { getDb } from '@/host/db'
 import type { Connection } from '@/host/db/connection'
+import { withTimeout } from '@/host/utils/timeout'
 import type { AppWindow } from '@/shell/windows'
 import { AgreedFields } from './agreedFields'
 import { SyncConfig, type ConfigChange } from './config'
@@ -12,9 +13,12 @@ import { log } from './log'
 import { countPending, processPendingQueue } from './pendingQueue'
 import { readParked } from './pull/parked'
 import { doPull, type PullResult } from './pull/pull'
+import { hasWaiting } from './push/collect'
 import { doPush, type PushResult } from './push/push'
+import { pushedTypes } from './push/rules'
 
 const INTERVAL_MS = 300_000
+const LAST_PUSH_WITHIN = 5000
 const SWITCHED_OFF = { success: false, message: '同步未启用' } as const
 
 /** Decides when the store exchanges its data with head office. */
@@ -22,13 +26,13 @@ export class SyncService implements Engine {
   readonly config: SyncConfig
   readonly journal: Journal
   readonly agreed = new AgreedFields()
-  pushInFlight = false
   unexplainedPushes = 0
 
   private timer: NodeJS.Timeout | undefined
   private scheduledPush: NodeJS.Timeout | undefined
   private stopped = false
   private cycleInFlight = false
+  private running: Promise<PushResult> | undefined
   /** What did not get through the last time. */
   private readonly failing = new Set<'pull' | 'push'>()
 
@@ -39,6 +43,10 @@ export class SyncService implements Engine {
 
   get db(): Connection {
     return this.getDb()
+  }
+
+  get pushInFlight(): boolean {
+    return this.running !== undefined
   }
 
   /** Does not wait for the first cycle. */
@@ -137,17 +145,25 @@ export class SyncService implements Engine {
     if (!this.config.enabled) return SWITCHED_OFF
     if (this.stopped) return { success: false, message: '同步已停止', skipped: true }
     if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
-    this.pushInFlight = true
+    this.running = this.pushAfterRestore([...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
     try {
-      if (this.config.restoredFrom) {
-        const news = await this.pull()
-        if (!news.success) return news
-      }
-      const types = [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)]
-      return await this.watched('push', doPush(this, types))
+      return await this.running
     } finally {
-      this.pushInFlight = false
+      this.running = undefined
     }
+  }
+
+  private async pushAfterRestore(dataTypes: string[]): Promise<PushResult> {
+    const news = this.config.restoredFrom ? await this.pull() : undefined
+    return news?.success === false ? news : this.watched('push', doPush(this, dataTypes))
+  }
+
+  /** The other tills would miss the evening's last recharges until this one is started again. */
+  async pushBeforeEnd(): Promise<void> {
+    const { enabled, isComplete } = this.config
+    if (!enabled || !isComplete || !this.db.open || !hasWaiting(this, pushedTypes)) return
+    const lastPush = Promise.resolve(this.running).then(() => this.push())
+    await withTimeout(lastPush, LAST_PUSH_WITHIN, '关闭前的推送')
   }
 
   /** Any number of calls within `throttleMs` cause one push, of the first call's types. */

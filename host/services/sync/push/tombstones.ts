@@ -10,11 +10,16 @@ import { idsOf, isOwnershipRefusal, type Conflict } from './conflicts'
 /** The types whose deletions head office is told of. */
 export const TOMBSTONE_TYPES: PushedType[] = ['dish', 'combo_package']
 
+const WAITING = "sync_status = 'pending' AND server_id IS NOT NULL"
+
+export const hasTombstones = (db: Connection): boolean =>
+  db.prepare(`SELECT 1 FROM sync_tombstones WHERE ${WAITING}`).get() !== undefined
+
 export function collectTombstones(db: Connection, type: PushedType, limit: number): Outgoing[] {
   const tombstones = db
     .prepare(
       `SELECT id, server_id, deleted_at FROM sync_tombstones
-       WHERE data_type = ? AND sync_status = 'pending' AND server_id IS NOT NULL
+       WHERE data_type = ? AND ${WAITING}
        ORDER BY deleted_at, id LIMIT ?`,
     )
     .all<{ id: number; server_id: string; deleted_at: string }>(type, limit)
