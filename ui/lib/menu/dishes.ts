@@ -30,13 +30,20 @@ export interface Dish {
 }
 
 /** The till's dishes, also those that are sold out; those taken off the menu have another status. */
-export const readDishesOnSale = (query: QueryRows) =>
-  readRows<Dish>(
-    query,
-    `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
-       is_weight, unit, spec_mode, created_at, ${lacksSpecsSql}
-     FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
-  )
+export async function readDishesOnSale(query: QueryRows): Promise<Dish[]> {
+  const [dishes, lacking] = await Promise.all([
+    readRows<Dish>(
+      query,
+      `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
+         is_weight, unit, spec_mode, created_at
+       FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
+    ),
+    // The menu stands without it: a dish with sizes reads them again before it is sold.
+    readRows<Dish>(query, `SELECT id FROM dishes WHERE ${lacksSpecsSql}`).catch(() => []),
+  ])
+  const ids = new Set(lacking.map(({ id }) => id))
+  return dishes.map((dish) => (ids.has(dish.id) ? { ...dish, lacks_specs: 1 } : dish))
+}
 
 /** A dish with the columns that only the back office reads. */
 export interface DishRow extends Dish {

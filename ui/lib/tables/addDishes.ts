@@ -18,7 +18,7 @@ export const readOfferedDishes = (query: QueryRows) =>
   readRows<OfferedDish>(
     query,
     `SELECT dishes.id, dishes.name, price, dishes.status, category_id, is_weight, unit,
-            stock_enabled, stock, c.name AS category_name, ${lacksSpecsSql},
+            stock_enabled, stock, c.name AS category_name, ${lacksSpecsSql} AS lacks_specs,
             dishes.id IN (SELECT dish_id FROM dish_spec_groups WHERE status = 1) AS has_specs
      FROM dishes LEFT JOIN dish_categories c ON c.id = category_id
      WHERE dishes.status = 1 ORDER BY category_id, dishes.sort, dishes.id`,

@@ -7,6 +7,7 @@ import { camelToSnake, convertKeys } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
 import { stored } from '@/host/services/sync/writes'
 import * as catalogue from './catalogue'
+import { categories } from './categories'
 import { memberCoupons, memberGifts, memberTransactions } from './ledger'
 import { memberLevels, members } from './members'
 import { cloudIdOf, knownLists, type Page } from './page'
@@ -17,7 +18,7 @@ import { stockAdjustments, stockChecks } from './stock'
 
 const appliers: Partial<Record<PulledType, Applier>> = {
   dish: catalogue.dishes,
-  category: catalogue.categories,
+  category: categories,
   combo_package: catalogue.combos,
   combo_package_item: catalogue.comboItems,
   unit: catalogue.uniquelyNamed,

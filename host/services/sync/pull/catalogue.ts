@@ -1,7 +1,6 @@
-import type { Id } from '@/common/id'
 import { readList } from '@/common/json'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
-import type { Connection, Row } from '@/host/db/connection'
+import type { Row } from '@/host/db/connection'
 import { PASS_THROUGH } from '@/host/db/syncMarks'
 import { categoryMeant } from '@/host/services/sync/categories'
 import { picturesToShow } from '@/host/services/sync/images/pictures'
@@ -32,7 +31,7 @@ const without = (fields: Row, columns: string[]): Row =>
   Object.fromEntries(Object.entries(fields).filter(([column]) => !columns.includes(column)))
 
 /** A row that was made here and never bound is not found, even if its id equals the cloud's. */
-const findKnown = (target: Target, change: Change) =>
+export const findKnown = (target: Target, change: Change) =>
   findBound(target, change) ?? findRow(target, 'id = ? AND server_id IS NOT NULL', change.cloudId)
 
 /** Of a row that never goes up only its place, and a switch that is off, are the store's own. */
@@ -60,46 +59,10 @@ function write(target: Target, change: Change, row: LocalRow | undefined): void 
     })
 }
 
-const writeKnown = (target: Target, change: Change) =>
+export const writeKnown = (target: Target, change: Change) =>
   write(target, change, findKnown(target, change))
 
 export const generic = applier(writeKnown)
-
-const scopedByType = ['time_discounts', 'member_day_activities', 'full_gift_activities']
-
-/** Where a category's id stands in the list of a rule. */
-const rulesForCategories = [
-  { table: 'second_half_price', list: 'category_ids', only: 'TRUE' },
-  ...scopedByType.map((table) => ({ table, list: 'scope_ids', only: "scope_type = 'category'" })),
-]
-
-function replaceCategory(db: Connection, from: Id, to: Id): void {
-  for (const table of ['dishes', 'combo_packages'])
-    db.prepare(`UPDATE ${table} SET category_id = ?, ${PASS_THROUGH} WHERE category_id = ?`).run(
-      to,
-      from,
-    )
-  for (const { table, list, only } of rulesForCategories) {
-    const rules = db.prepare(`SELECT id, ${list} AS ids FROM ${table} WHERE ${only}`).all()
-    for (const { id, ids } of rules) {
-      const named = readList(ids).map(String)
-      if (!named.includes(String(from))) continue
-      const renamed = named.map((each) => (each === String(from) ? String(to) : each))
-      db.prepare(`UPDATE ${table} SET ${list} = ?, ${PASS_THROUGH} WHERE id = ?`).run(
-        JSON.stringify(renamed),
-        id,
-      )
-    }
-  }
-  db.prepare('DELETE FROM dish_categories WHERE id = ?').run(from)
-}
-
-/** Every new store is born with categories that head office has too. */
-export const categories = applier((target, change) => {
-  writeKnown(target, change)
-  const own = findRow(target, 'name = ? AND server_id IS NULL', change.data.name)
-  if (own) replaceCategory(target.db, own.id, findKnown(target, change)!.id)
-})
 
 /**
  * Units and tags: their names are unique, and every new store has seeded "份" for itself. Dishes
