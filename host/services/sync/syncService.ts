@@ -186,7 +186,9 @@ export class SyncService implements Engine {
     try {
       await this.push()
       await this.pull()
+      const isSeen = !this.config.unseenPush
       await processPendingQueue(this.db, (dataTypes) => this.push(dataTypes))
+      if (isSeen && this.config.unseenPush) await this.pull()
     } catch (error) {
       log.error('同步周期执行失败:', error)
     } finally {

@@ -165,8 +165,11 @@ export function isFromHere({ run }: Target, { device_no }: Fields): boolean {
 /** This till's own row, if the frame is its echo. Without a terminal number none is recognised. */
 export function findEcho(target: Target, { data }: Change, localId: string): LocalRow | undefined {
   const { deviceNo } = target.run.engine.config
-  const isOwn = deviceNo !== null && data.device_no != null && isFromHere(target, data)
-  return isOwn && data[localId] != null ? findRow(target, 'id = ?', data[localId]) : undefined
+  if (deviceNo === null || data.device_no == null || data[localId] == null) return undefined
+  if (isFromHere(target, data)) return findRow(target, 'id = ?', data[localId])
+  // A backup may have been restored before, and sent its rows as another terminal.
+  const twin = `id = ? AND created_at = ? AND local_modified = ${FROM_BACKUP}`
+  return target.run.isRestoring ? findRow(target, twin, data[localId], data.created_at) : undefined
 }
 
 /** Gives a row that has come back its cloud id; one that has another is left alone. */

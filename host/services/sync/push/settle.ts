@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
 import {
@@ -60,17 +61,32 @@ function namedBy(conflicts: Conflict[], sent: Outgoing[]): Outgoing[] {
   return sent.filter(({ frame, row }) => ids.has(String(frame.id)) || ids.has(String(row?.id)))
 }
 
+const isOutdated = (conflict: Conflict) => !isRefusal(conflict) && hasId(conflict)
+
+/**
+ * While no pull has followed the last push, the newer row up there may be the very one that this
+ * till sent. It decides nothing then: the till's goes again, as the next version.
+ */
+function takeVersion(db: Connection, table: string, conflict: Conflict, sent: Outgoing[]): void {
+  const version = Number(readRecord(conflict.serverData).version)
+  if (!version) return
+  for (const { row } of namedBy([conflict], sent))
+    db.prepare(`UPDATE ${table} SET version = ? WHERE id = ?`).run(version, row?.id ?? null)
+}
+
 function settleRows(
   engine: Engine,
   type: PushedType,
   sent: Outgoing[],
   conflicts: Conflict[],
-  inDoubt: boolean,
+  { inDoubt, isBehind }: { inDoubt: boolean; isBehind: boolean },
 ): void {
   const { db, agreed } = engine
   const table = TYPE_TO_TABLE_PUSH[type]
   const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
-  const refused = namedBy(refusals, sent)
+  const outdated =
+    isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? conflicts.filter(isOutdated) : []
+  const refused = namedBy([...refusals, ...outdated], sent)
   const named = namedBy(conflicts, sent)
   const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
   const kept = sent.filter((each) => !delivered.includes(each))
@@ -82,6 +98,7 @@ function settleRows(
       unmark(db, SYNCED, heads, delivered)
       // A refused head takes all its lines along when it goes again.
       if (lines) unmark(db, SYNCED, lines, [...delivered, ...refused])
+      for (const conflict of outdated) takeVersion(db, table, conflict, sent)
       if (forGood.length > 0) park(engine, type, forGood, namedBy(forGood, sent))
       unmark(db, DIRTY, heads, kept)
       if (lines) unmark(db, DIRTY, lines, kept)
@@ -93,12 +110,6 @@ function settleRows(
   }
 }
 
-/**
- * While no pull has followed the last push, the newer row up there may be the very one that this
- * till sent. It decides nothing then: the till's goes again, once the pull has brought the version.
- */
-const withoutOwnEcho = (conflict: Conflict): Conflict => ({ ...conflict, serverData: null })
-
 /** Settles the marks of these frames by head office's reply. Other requests come in between. */
 export async function settle(
   engine: Engine,
@@ -106,10 +117,7 @@ export async function settle(
   { conflicts, failCount, inDoubt }: Outcome,
   isBehind: boolean,
 ): Promise<void> {
-  const conflictsOf = (type: PushedType) => {
-    const own = conflicts.filter(({ dataType }) => dataType === type)
-    return isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? own.map(withoutOwnEcho) : own
-  }
+  const conflictsOf = (type: PushedType) => conflicts.filter(({ dataType }) => dataType === type)
   if (inDoubt) {
     const types = [...collected]
       .filter(([type, sent]) => namedBy(conflictsOf(type), sent).length < sent.length)
@@ -119,7 +127,7 @@ export async function settle(
     )
   }
   for (const [type, sent] of collected) {
-    settleRows(engine, type, sent, conflictsOf(type), inDoubt)
+    settleRows(engine, type, sent, conflictsOf(type), { inDoubt, isBehind })
     if (TOMBSTONE_TYPES.includes(type))
       reconcileTombstones(engine, type, sent, conflictsOf(type), inDoubt)
     await setImmediate()
