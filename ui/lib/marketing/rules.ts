@@ -12,6 +12,7 @@ import type {
   SecondHalfActivity,
   TimeDiscount,
 } from './promotions'
+import { readRuleRows } from './ruleRows'
 
 export interface Dated {
   start_date: string | null
@@ -77,13 +78,15 @@ export const isActivityKind = (kind: RuleKind): kind is ActivityKind =>
 
 /** A full gift keeps only the id of what it gives. */
 const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
-  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id'))
+  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id')
+    OR (full_gift_activities.server_id IS NOT NULL
+      AND server_id = json_extract(gift_value, '$.dish_id')))
   WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
 END END AS gift_name`
 
 /** Newest first. */
 export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =>
-  readRows<Rule<Kind>>(
+  readRuleRows<Rule<Kind>>(
     query,
     `SELECT *${kind === 'fullgift' ? `, ${giftNameSql}` : ''} FROM ${tables[kind].table}
      ORDER BY ${isActivityKind(kind) ? '' : 'created_at DESC,'} id DESC`,
@@ -91,7 +94,7 @@ export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =
 
 export async function readEnabledActivities(query: QueryRows): Promise<Activity[]> {
   const read = (kind: ActivityKind) =>
-    readRows<Activity>(
+    readRuleRows<Activity>(
       query,
       `SELECT *, ? AS type FROM ${tables[kind].table} WHERE status = 1 ORDER BY id`,
       [kind],

@@ -30,6 +30,10 @@ export interface SpecData {
   specText: string | null
 }
 
+/** That a dish was made with sizes on another till. They stay there, and are yet to be entered here. */
+export const lacksSpecsSql = `(dishes.spec_mode = 'multi'
+  AND NOT EXISTS (SELECT 1 FROM dish_spec_groups WHERE dish_id = dishes.id))`
+
 /** The groups and items that are on offer. */
 export async function readSpecGroups(query: QueryRows, dishId: Id): Promise<SpecGroup[]> {
   const groups = await readRows<SpecGroup>(
