@@ -60,6 +60,12 @@ describe('the test of a discovered device', () => {
     expect(printer.jobs.at(-1)?.length).toBeGreaterThan(0)
   })
 
+  test('sends no ESC/POS to the port of another language', async () => {
+    const { ip, port } = printer.config
+    await runTest({ type: 'network', displayName: '后厨', serviceType: 'ipp', ip, port })
+    expect(printer.jobs).toEqual([])
+  })
+
   test.each([
     ['POS-58', undefined, '前台 (驱动模式)', '58mm'],
     ['HP LaserJet', '办公室', '前台', '80mm'],
