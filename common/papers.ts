@@ -8,14 +8,14 @@ interface Paper {
   columns: number
 }
 
-/** A page for a roll is this long; the printer cuts where it ends. */
+/** A roll has no end; its pages get this height. */
 const roll = (width: number, columns: number): Paper => ({ width, height: 300, columns })
 
 /** The papers by the names under which a printer's row has them. */
 export const usualRolls = {
   '58mm': roll(58, 32),
   '80mm': roll(80, 48),
-  // It fits impact printers, whose type is wider.
+  // Impact printers take it, and their type is wider.
   '76mm': roll(76, 32),
 }
 export const rareRolls = { '78mm': roll(78, 48), '57mm': roll(57, 32), '44mm': roll(44, 22) }
