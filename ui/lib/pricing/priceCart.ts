@@ -242,14 +242,14 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
     : []
 
   const couponAmount = coupon ? couponValue(coupon, eligibleAmount) : 0
-  const stacked = stackReductions({
+  const reductions = {
     orderDiscount: orderDiscountAmount,
     ofDishes: timeDiscountAmount + secondHalfDiscountAmount + memberDayDiscountAmount,
     fullReductions: matchedFullReduceList,
-    coupon,
-    couponValue: couponAmount,
-  })
+  }
+  const stacked = stackReductions({ ...reductions, coupon, couponValue: couponAmount })
   const discountAmount = Math.min(originalAmount, stacked.total)
+  const withoutCoupon = stackReductions({ ...reductions, couponValue: 0 }).total
 
   const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
   const serviceFeeAmount = roomFee(cart.currentTable, hasComboInCart, reduced)
@@ -285,6 +285,8 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
     fullReduceTotalAmount: stacked.fullReduction,
     marketingDiscountAmount: stacked.promotions,
     discountAmount,
+    /** Whether the chosen coupon would be used up for nothing. */
+    isCouponIdle: !!coupon && (cart.isFreeOrder || atLeast(withoutCoupon, discountAmount)),
     serviceFeeAmount,
     additionalFees,
     additionalFeesTotal,

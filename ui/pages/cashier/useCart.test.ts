@@ -140,7 +140,7 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   await settle()
   expect(cart.cartItems).toHaveLength(2)
 
-  cashier.resetCart()
+  cashier.resetCart({ partyStays: true })
   await settle()
   cashier.undo()
   await settle()
@@ -182,7 +182,7 @@ describe('a happy hour', () => {
     at('16:59:50')
     let { price, ...cashier } = await openPage()
     const begin = async () => {
-      cashier.resetCart()
+      cashier.resetCart({ partyStays: true })
       await settle()
       cashier.addDishToCart({ dish: fish })
       // The checkout is pressed at once.

@@ -11,7 +11,7 @@ import { canDeleteServedDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
-import { clearMember, needsServedRight } from '@/ui/lib/cart/cartOperations'
+import { needsServedRight } from '@/ui/lib/cart/cartOperations'
 import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import {
   clearedTooLateMessage,
@@ -83,7 +83,7 @@ export function useOpenOrders(
       succeed(`下单成功！订单号：${orderNo}`)
       if (cart.currentTable) announceTables()
       void autoPrintKitchenOrder(orderNo)
-      resetCart()
+      resetCart({ partyStays: true })
     })
 
   const holdOrder = () =>
@@ -91,14 +91,10 @@ export function useOpenOrders(
       if (!cart.cartItems.length) return refuse('点菜单为空')
       await store('pending')
       succeed('挂单成功')
-      resetCart()
+      resetCart({ partyStays: true })
     })
 
-  function leaveOrder() {
-    resetCart()
-    cart.currentTable = null
-    clearMember(cart)
-  }
+  const leaveOrder = () => resetCart({ partyStays: false })
 
   const clearCart = () =>
     exclusively('清空失败：', async () => {
