@@ -157,7 +157,7 @@ export function useCart(
   }
   let giftGiven: Promise<void> | undefined
   watch(
-    () => [matchedGift()?.activity.id, matchedGift()?.quantity],
+    [() => matchedGift()?.activity.id, () => matchedGift()?.quantity],
     () => (giftGiven = giveFullGift()),
   )
 
