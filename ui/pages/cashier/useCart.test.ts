@@ -98,6 +98,23 @@ test('fees, gift and coupon follow the dishes', async () => {
   expect(price.value.finalAmount).toBe(74.8)
 })
 
+test('no coupon is used up for nothing', async () => {
+  db.exec(`DELETE FROM full_reduce_activities;
+    INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount) VALUES ('满百减二十', 100, 20);
+    UPDATE coupons SET condition_amount = 0`)
+  const { cart, memberCoupons, ...cashier } = await openPage()
+  cashier.applyMember({ id: 901, name: '王芳' })
+  cashier.addDishToCart({ dish: fish })
+  await settle()
+  cart.selectedCoupon = memberCoupons.value[0]
+  await cashier.settled()
+  expect(cart.selectedCoupon).not.toBeNull()
+  cashier.addDishToCart({ dish: fish })
+  await cashier.settled()
+  expect(cart.selectedCoupon).toBeNull()
+  expect(told).toContain('用券不再减免，已取消优惠券「满百减五」')
+})
+
 test('the price is right at once, and a settled cart has its gift', async () => {
   const { cart, price, ...cashier } = await openPage()
   cashier.addDishToCart({ dish: fish })

@@ -142,13 +142,15 @@ export function useCart(
       }
     )
   }
-  async function giveFullGift() {
+  async function giveFullGift(): Promise<void> {
     try {
       const { given, missing } = await followFullGift(dbQuery, cart, matchedGift)
       if (given) succeed(given)
       if (missing) {
         refuse(missing)
         withdrawFullGift(cart.fullGiftId)
+        // It may have hidden a smaller one.
+        return giveFullGift()
       }
     } catch (error) {
       console.error('读取满赠菜品失败:', error)

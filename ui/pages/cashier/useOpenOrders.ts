@@ -25,6 +25,7 @@ import {
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { orderNoTaken } from '@/ui/lib/plainReason'
+import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
 import { deleteOpenOrder } from './deleteOpenOrder'
 import type { useCart } from './useCart'
 
@@ -119,7 +120,7 @@ export function useOpenOrders(
       leaveOrder()
     })
 
-  const reuseLastOrder = (dishes: Dish[]) =>
+  const reuseLastOrder = (dishes: Dish[], stock: StockSettings) =>
     exclusively('复用上一单失败：', async () => {
       if (hasCombo(cart.cartItems)) {
         return refuse('已选择套餐，不能再添加其他菜品')
@@ -130,7 +131,7 @@ export function useOpenOrders(
       if (!order.lines.length) return refuse('该订单没有商品')
       const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
       if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
-      const { added, warnings } = reuseOrder(cart, order, dishes)
+      const { added, warnings } = reuseOrder(cart, order, dishes, stock)
       for (const warning of warnings) refuse(warning)
       succeed(`已添加 ${added} 个商品到购物车`)
       onEdited()
