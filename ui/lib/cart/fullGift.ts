@@ -38,14 +38,46 @@ async function readGiftDish(query: QueryRows, { gift_value }: FullGiftActivity) 
   return { dish, stock }
 }
 
-/** The last line first: it is the one that the kitchen heard of last. */
-function takeBack(cart: CartState, lines: CartLine[], surplus: number) {
+/** Brings the dish's lines to the number that is due, as far as there is any left. */
+function giveDish(
+  cart: CartState,
+  lines: CartLine[],
+  { activity, quantity }: FullGift,
+  { dish, stock }: Awaited<ReturnType<typeof readGiftDish>>,
+): Answer {
+  const present = lines.reduce((sum, line) => sum + line.quantity, 0)
+  let surplus = present - quantity
   for (const line of lines.toReversed()) {
+    if (surplus <= 0) break
     const less = Math.min(line.quantity, surplus)
     surplus -= less
     line.quantity -= less
     if (!line.quantity) removeLines(cart, [line])
   }
+
+  let more = Math.max(0, quantity - present)
+  while (more && (dish?.status !== 1 || checkStock(dish, cart.cartItems, stock, more).refused)) {
+    more--
+  }
+  if (!dish || !more) {
+    const name = dish?.name ?? '赠品'
+    const missing = `满赠活动「${activity.name}」的${name}已沽清或库存不足，本单不赠送`
+    return present ? {} : { missing }
+  }
+  const line = lines.at(-1)
+  if (line) setQuantity(cart, line, line.quantity + more, { deleteServed: true, give: true })
+  else {
+    cart.cartItems.push(
+      dishLine(dish, {
+        price: 0,
+        quantity: more,
+        is_gift: 1,
+        remark: `满赠活动: ${activity.name}`,
+        full_gift_activity_id: activity.id,
+      }),
+    )
+  }
+  return { given: `满赠活动：赠送 ${dish.name} x${present + more}` }
 }
 
 /**
@@ -68,48 +100,21 @@ export async function followFullGift(
   if (now?.activity.id !== gift?.activity.id || now?.quantity !== gift?.quantity) return {}
 
   const id = gift?.activity.id ?? null
-  const isOfOther = (line: CartLine) =>
-    line.full_gift_activity_id != null && !sameId(line.full_gift_activity_id, id)
+  const gifts = cart.cartItems.filter((line) => line.full_gift_activity_id != null)
+  const lines = gifts.filter((line) => sameId(line.full_gift_activity_id, id))
+  const isKnown = lines.length > 0 || sameId(cart.fullGiftId, id)
   removeLines(
     cart,
-    cart.cartItems.filter((line) => isOfOther(line) && !isServed(line)),
+    gifts.filter((line) => !lines.includes(line) && !isServed(line)),
   )
-  const lines = cart.cartItems.filter((line) => sameId(line.full_gift_activity_id, id))
-  const isNew = !lines.length && !sameId(cart.fullGiftId, id)
   cart.fullGiftId = id
   if (!gift) return {}
+  if (found) {
+    const isLeftAlone = isKnown && (!lines.length || lines.some(isServed))
+    return isLeftAlone ? {} : giveDish(cart, lines, gift, found)
+  }
   const { activity } = gift
-  if (!found) {
-    return isNew
-      ? { given: `满赠活动：${activity.name}，赠${getFullGiftDescription(activity)}` }
-      : {}
-  }
-  if (!isNew && (!lines.length || lines.some(isServed))) return {}
-
-  const present = lines.reduce((sum, line) => sum + line.quantity, 0)
-  if (present > gift.quantity) takeBack(cart, lines, present - gift.quantity)
-  const { dish, stock } = found
-  let more = Math.max(0, gift.quantity - present)
-  while (more && (dish?.status !== 1 || checkStock(dish, cart.cartItems, stock, more).refused)) {
-    more--
-  }
-  if (isNew && !(dish && more)) {
-    const name = dish?.name ?? '赠品'
-    return { missing: `满赠活动「${activity.name}」的${name}已沽清或库存不足，本单不赠送` }
-  }
-  if (!dish || !more) return {}
-  const line = lines.at(-1)
-  if (line) setQuantity(cart, line, line.quantity + more, { deleteServed: true, give: true })
-  else {
-    cart.cartItems.push(
-      dishLine(dish, {
-        price: 0,
-        quantity: more,
-        is_gift: 1,
-        remark: `满赠活动: ${activity.name}`,
-        full_gift_activity_id: activity.id,
-      }),
-    )
-  }
-  return { given: `满赠活动：赠送 ${dish.name} x${present + more}` }
+  return isKnown
+    ? {}
+    : { given: `满赠活动：${activity.name}，赠${getFullGiftDescription(activity)}` }
 }
