@@ -1,12 +1,12 @@
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
-import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/pricing/orderAmounts'
+import { computeGrownMarketingFen } from '@/ui/lib/pricing/orderAmounts'
+import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
-import { repriceOrder } from './tableOrders'
 
 export interface OfferedDish extends Dish {
   category_name: string | null
@@ -29,7 +29,16 @@ export async function buildAddDishStatements(
   lines: CartLine[],
   now: string,
 ): Promise<GuardedStatement[]> {
-  const extraLines = lines.map(({ id, price, quantity }) => ({ dish_id: id, price, quantity }))
+  const grown = [
+    ...(await readOrderLines(query, order.order_no)),
+    ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id })),
+  ]
+  const { statements } = await repriceOrder(query, order, {
+    lines: grown,
+    marketingFen: await computeGrownMarketingFen(query, order, grown),
+    now,
+    errorMessage: '订单状态已变化（可能已结账），增菜失败',
+  })
   return [
     ...lines.map((line) =>
       mustChangeRow(
@@ -37,11 +46,6 @@ export async function buildAddDishStatements(
         `菜品「${line.name}」写入失败`,
       ),
     ),
-    ...(await repriceOrder(query, order, {
-      sums: await queryOrderAmountsFen(query, order.order_no, extraLines),
-      marketingFen: await computeGrownMarketingFen(query, order, { extraLines }),
-      now,
-      errorMessage: '订单状态已变化（可能已结账），增菜失败',
-    })),
+    ...statements,
   ]
 }

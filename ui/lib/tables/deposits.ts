@@ -59,14 +59,18 @@ export const readOrderDeposit = (query: QueryRows, orderNo: string) =>
     [orderNo],
   )
 
-/** Those held for guests who sit at these tables; only the bill of their own order applies them. */
-export const readSeatedDeposits = (query: QueryRows, tableIds: Id[]) =>
-  readRows<Deposit & { table_number: string }>(
+export interface SeatedDeposit extends Deposit {
+  table_number: string
+}
+
+/** Those of these orders' guests; only the bill of their own order applies them. */
+export const readSeatedDeposits = (query: QueryRows, orders: { id: Id }[]) =>
+  readRows<SeatedDeposit>(
     query,
     `SELECT r.*, t.number AS table_number
      FROM orders o JOIN table_reservations r ON r.id = o.reservation_id JOIN tables t ON t.id = o.table_id
-     WHERE o.${isOpenSql} AND t.id IN (${marksFor(tableIds)}) AND r.${holdsDepositSql}`,
-    tableIds,
+     WHERE o.id IN (${marksFor(orders)}) AND r.${holdsDepositSql}`,
+    orders.map(({ id }) => id),
   )
 
 /** Books the deposit that is held, with the amount and the method that its row has at that moment. */

@@ -121,7 +121,7 @@ export function useCart(
     if (!meetsCouponThreshold(coupon, price.value.originalAmount)) {
       return `未满${coupon.condition_amount}元`
     }
-    return price.value.isCouponIdle ? '用券不再减免' : ''
+    return cart.isFreeOrder || price.value.isCouponIdle ? '用券不再减免' : ''
   })
   function dropIdleCoupon() {
     if (!couponFault.value) return
