@@ -17,7 +17,7 @@ export const readOfferedDishes = (query: QueryRows) =>
   readRows<OfferedDish>(
     query,
     `SELECT d.id, d.name, d.price, d.status, d.category_id, d.is_weight, d.unit, d.stock_enabled,
-            d.stock, c.name AS category_name,
+            d.stock, d.time_limit, c.name AS category_name,
             d.id IN (SELECT dish_id FROM dish_spec_groups WHERE status = 1) AS has_specs
      FROM dishes d LEFT JOIN dish_categories c ON c.id = d.category_id
      WHERE d.status = 1 ORDER BY d.category_id, d.sort, d.id`,

@@ -136,7 +136,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
       ...sources.flatMap((source) => source.statements),
       ...statements,
-      occupyUnreservedTableStatement(to.id),
+      occupyUnreservedTableStatement(to.id, now),
     ],
   }
 }

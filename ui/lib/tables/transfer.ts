@@ -48,7 +48,7 @@ export async function buildTransferStatements(query: QueryRows, transfer: Transf
     dueBefore: sumDue(orders),
     dueAfter: moved.reduce((sum, { dueFen }) => sum + dueFen, 0),
     statements: [
-      occupyFreeTableStatement(to.id),
+      occupyFreeTableStatement(to.id, now),
       ...moved.map(({ order: { order_no, updated_at }, feeFen, dueFen }) =>
         mustChangeRow(
           updateRows(

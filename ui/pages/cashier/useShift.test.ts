@@ -33,7 +33,7 @@ test('the report goes to the printer of the till, whatever kind that is', async 
              VALUES (1, '早班', 'open', '2020-03-01 08:00:00');
            INSERT INTO printers (name, type, status, device_name, paper_size)
              VALUES ('前台', 'cashier', 1, 'POS-58', '58mm')`)
-  const dispatch = vi.fn(async (_: PrintJob) => ({ success: true }))
+  const dispatch = vi.fn<(job: PrintJob) => Promise<object>>(async () => ({ success: true }))
   Object.assign(window.mensaro, { print: { dispatch } })
   const { load, printShiftReport } = useShift(() => {})
   await load()

@@ -500,6 +500,9 @@ const returnAll = 'UPDATE order_items SET status = 2, is_returned = 1 WHERE id =
 const returnOne = 'UPDATE order_items SET quantity = 2 WHERE id = 1'
 const moveAway = `UPDATE order_items SET order_no = 'B' WHERE id = 1`
 const addLine = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`
+const book = (table: number) =>
+  `INSERT INTO table_reservations (table_id, phone, reservation_time)
+   VALUES (${table}, '1', datetime('now', 'localtime'))`
 const setTable = (id: number, status: number) =>
   `UPDATE tables SET status = ${status} WHERE id = ${id}`
 
@@ -510,7 +513,7 @@ test.each<[told: string, meanwhile: string, action: () => Promise<unknown>]>([
   ['退菜失败：菜品「菜1」数量已变化，请刷新后重试', returnOne, () => giveBack(1, 1)],
   ['退菜失败：菜品「菜1」数量已变化，请刷新后重试', moveAway, () => giveBack(1, 1)],
   ['操作失败：菜品已被退菜或删除，请刷新后重试', returnAll, () => markServed(line(1), () => {})],
-  ['转台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 2), () => transfer(1, 3)],
+  ['转台失败：桌台已被占用或状态已变化，请刷新后重试', book(3), () => transfer(1, 3)],
   ['转台失败：源桌台没有进行中订单（可能已结账），无法转台', pay('A'), () => transfer(1, 3)],
   ['转台失败：桌台状态已变化，请刷新后重试', setTable(1, 0), () => transfer(1, 3)],
   ['并台失败：源订单 A 状态已变化（可能已结账），并台失败', pay('A'), () => merge(2, 1)],

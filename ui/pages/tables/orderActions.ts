@@ -17,6 +17,7 @@ import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
+import { isInSaleWindow } from '@/ui/lib/menu/saleWindows'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
@@ -114,6 +115,8 @@ export async function submitAddDishes(
       lines.reduce((sum, line) => sum + (sameId(line.id, id) ? line.quantity : 0), 0),
     )
     if (quantity > stock) return refuse(`「${name}」库存不足（剩 ${stock}，需 ${quantity}）`)
+    const dish = dishes.find((each) => sameId(each.id, id))
+    if (dish && !isInSaleWindow(dish)) return refuse(`「${name}」现在是非售卖时段`)
   }
   async function read() {
     const order = await readOrder(dbQuery, orderNo)
