@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { QueryRows } from '@/common/sql'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import {
+  loadFullGiftActivities,
   loadFullReduceActivities,
   loadMemberCoupons,
   loadMemberDayActivities,
@@ -29,12 +30,18 @@ test('only what runs now is loaded, in the order in which it is tried', async ()
     VALUES ('晚市', 0.7, NULL, NULL, '17:00', '20:00', 1), ('九折', 0.9, NULL, NULL, NULL, NULL, 1),
       ('午市', 0.8, '2026-03-01', '2026-03-01', '11:00', '12:00', 1);
     INSERT INTO member_day_activities (name, day_type, day_value, discount_value)
-    VALUES ('周一', 'weekly', '1', 0.7), ('周日', 'weekly', '6, 0,', 0.8), ('一号', 'monthly', '1,15', 0.9)`)
+    VALUES ('周一', 'weekly', '1', 0.7), ('周日', 'weekly', '6, 0,', 0.8), ('一号', 'monthly', '1,15', 0.9);
+    INSERT INTO coupons (id, name, type, status)
+    VALUES (9007199254740993, '券', 'cash', 1), (901, '停用券', 'cash', 0);
+    INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value)
+    VALUES ('送券', 100, 'coupon', '{"coupon_id":"9007199254740993"}'),
+      ('送停用券', 200, 'coupon', '{"coupon_id":901}'), ('送积分', 300, 'points', '{')`)
   const names = async (load: (query: QueryRows, moment: Date) => Promise<{ name: string }[]>) =>
     (await load(query, new Date(2026, 2, 1, 12))).map(({ name }) => name)
   expect(await names(loadFullReduceActivities)).toEqual(['大', '小'])
   expect(await names(loadTimeDiscounts)).toEqual(['午市', '九折'])
   expect(await names(loadMemberDayActivities)).toEqual(['周日', '一号'])
+  expect(await names(loadFullGiftActivities)).toEqual(['送积分', '送券'])
 })
 
 test("head office's rules reach the dishes that were made here", async () => {

@@ -177,7 +177,11 @@ export async function loadMemberDayActivities(query: QueryRows, moment = new Dat
 export const loadFullGiftActivities = (query: QueryRows, moment = new Date()) =>
   readRuleRows<FullGiftActivity>(
     query,
-    `SELECT * FROM full_gift_activities WHERE ${onDay} ORDER BY condition_amount DESC, id`,
+    `SELECT * FROM full_gift_activities
+     WHERE ${onDay} AND CASE WHEN gift_type = 'coupon' AND json_valid(gift_value)
+       THEN json_extract(gift_value, '$.coupon_id') IN (SELECT id FROM coupons WHERE status = 1)
+       ELSE 1 END
+     ORDER BY condition_amount DESC, id`,
     [dayOf(moment), dayOf(moment)],
   )
 

@@ -98,11 +98,13 @@ interface StockAnswer {
   warning?: string
 }
 
-/** Whether one more of the dish may go into a cart that holds these lines. */
+/** Whether more of the dish may go into a cart that holds these lines. */
 export function checkStock(
   dish: Dish,
   cart: { id: Id; quantity: number }[],
   stock: StockSettings,
+  // A dish is weighed after it was ordered.
+  more = dish.is_weight ? 0.001 : 1,
 ): StockAnswer {
   if (!managesStock(dish, stock)) return {}
   const unit = dish.is_weight ? dish.unit || 'kg' : '份'
@@ -110,8 +112,7 @@ export function checkStock(
   const ordered = roundQuantity(
     cart.filter(({ id }) => sameId(id, dish.id)).reduce((sum, line) => sum + line.quantity, 0),
   )
-  const rest = roundQuantity(left - ordered)
-  if (stock.stock_shortage_action === 'forbid' && (dish.is_weight ? rest <= 0 : rest < 1)) {
+  if (stock.stock_shortage_action === 'forbid' && roundQuantity(left - ordered) < more) {
     return {
       refused:
         ordered > 0
