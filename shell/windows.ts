@@ -170,6 +170,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (this.isVisible) this.arrange()
   }
 
+  /** Whether the middle of the window lies there. */
+  async isWithin({ x, y, width, height }: Bounds): Promise<boolean> {
+    const { bounds } = await this.page.send('Browser.getWindowForTarget')
+    const { left = 0, top = 0, width: ownWidth = 0, height: ownHeight = 0 } = bounds
+    const middle = { x: left + ownWidth / 2 - x, y: top + ownHeight / 2 - y }
+    return middle.x >= 0 && middle.x < width && middle.y >= 0 && middle.y < height
+  }
+
   keepAtLeast(width: number, height: number): void {
     this.leastSize = { width, height }
   }

@@ -1,0 +1,12 @@
+import type { AppWindow } from '@/shell/windows'
+
+const windows = new Set<AppWindow>()
+
+/** The windows in which the staff work, as long as their pages live. */
+export const tillWindows = (): AppWindow[] => [...windows]
+
+export function joinTill(window: AppWindow): void {
+  windows.add(window)
+  window.once('gone', () => windows.delete(window))
+  window.once('closed', () => windows.delete(window))
+}
