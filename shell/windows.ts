@@ -42,6 +42,7 @@ type WindowState = 'normal' | 'maximized' | 'fullscreen'
 const LOOK_EVERY = 5000
 const HANGS_AFTER = 15_000
 const SETTLED_AFTER = 300
+const CLOSE_AGAIN_AFTER = 1000
 
 const windows = new Map<string, AppWindow>()
 const work = new Set<Promise<unknown>>()
@@ -224,8 +225,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       .catch(() => {})
   }
 
+  /** Asks until the window has gone: the browser forgets a close while a document is on its way. */
   close(): void {
-    sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
+    if (this.isClosed) return
+    const ask = () =>
+      void sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
+    ask()
+    const asking = setInterval(ask, CLOSE_AGAIN_AFTER)
+    this.once('closed', () => clearInterval(asking))
   }
 
   private async keepOnTop(): Promise<void> {

@@ -7,6 +7,7 @@ export const tillWindows = (): AppWindow[] => [...windows]
 
 export function joinTill(window: AppWindow): void {
   windows.add(window)
-  window.once('gone', () => windows.delete(window))
+  window.on('gone', () => windows.delete(window))
+  window.on('loaded', () => windows.add(window))
   window.once('closed', () => windows.delete(window))
 }
