@@ -115,7 +115,7 @@ test('a code that was paid during a power cut is told of until somebody closes t
 
   const app = await startApplication({ dataDir: till.app.dataDir })
   onTestFinished(app.stop)
-  const { click, key, says, query } = onScreen(() => app.page)
+  const { key, says, query } = onScreen(() => app.page)
   const open = () =>
     query(`SELECT 1 FROM online_payment_orders
     WHERE platform_order_no = '${orderNo}' AND error_msg IS NULL`)
@@ -125,6 +125,7 @@ test('a code that was paid during a power cut is told of until somebody closes t
   await key('Escape')
   await signInAs(app.page, '收银员')
   await says(warning)
-  await click('.el-message__closeBtn')
+  // Another test has left one too.
+  await app.page.$$eval('i.el-message__closeBtn', (all) => all.forEach((each) => each.click()))
   await eventually(async () => (await open()).length === 0, 'the payment to be settled')
 })
