@@ -52,8 +52,8 @@ async function initialize(server: Server): Promise<void> {
   await createWindow()
   started = true
   startIsOver()
-  followPendingPayments()
-  setTimeout(() => void makeUpOverdueRuns().catch(console.error), BACKUPS_AFTER)
+  followPendingPayments().catch(console.error)
+  setTimeout(() => void makeUpOverdueRuns(), BACKUPS_AFTER)
   console.log(
     '[Init] Initialization completed (db/sync/onlineOrder/ipc/image/autoLaunch/autoBackup/window)',
   )

@@ -72,11 +72,13 @@ export const calculateNextRun = (time: string, weekday?: number): number =>
 let failure: string | undefined
 export const getFailure = () => failure
 
+const noteFailure = (reason: string) =>
+  (failure = `${formatSlashDateTime(new Date())} 的自动备份失败：${reason}`)
+
 async function runByItself(type: 'daily' | 'weekly'): Promise<void> {
   const reply = await performBackup(type)
-  failure = reply.success
-    ? undefined
-    : `${formatSlashDateTime(new Date())} 的自动备份失败：${reply.error}`
+  if (reply.success) failure = undefined
+  else noteFailure(reply.error)
   await cleanUpByItself()
 }
 
@@ -134,9 +136,14 @@ function isOverdue(type: 'daily' | 'weekly', time: string, weekday?: number): bo
 export async function makeUpOverdueRuns(): Promise<void> {
   const { enabled, dailyEnabled, dailyTime, weeklyEnabled, weeklyTime, weeklyDay } = getConfig()
   if (!enabled) return
-  if (dailyEnabled && isOverdue('daily', dailyTime)) await runByItself('daily')
-  if (weeklyEnabled && isOverdue('weekly', weeklyTime, weekdayOf(weeklyDay)))
-    await runByItself('weekly')
+  try {
+    if (dailyEnabled && isOverdue('daily', dailyTime)) await runByItself('daily')
+    if (weeklyEnabled && isOverdue('weekly', weeklyTime, weekdayOf(weeklyDay)))
+      await runByItself('weekly')
+  } catch (error) {
+    log.error('补做备份失败:', error)
+    noteFailure(messageOf(error))
+  }
 }
 
 export function initAutoBackup(): { success: true; message: string } {

@@ -26,7 +26,7 @@ export const readUnbookedPayments = (query: QueryRows) =>
      WHERE status = 'success' AND error_msg IS NULL AND created_at >= datetime('now', '-3 days')
        AND order_no NOT IN (
          SELECT ${noteSql('out_trade_no')} FROM payment_transactions
-         WHERE pay_time >= datetime('now', 'localtime', '-3 days')
+         WHERE pay_time >= datetime('now', 'localtime', '-4 days')
            AND ${noteSql('out_trade_no')} IS NOT NULL)`,
   )
 

@@ -134,7 +134,7 @@ export function startPolling(orderNo: string): void {
 }
 
 /** Asks what became of the payments that the host left behind when it ended, as in a power cut. */
-export function followPendingPayments(): void {
+export async function followPendingPayments(): Promise<void> {
   if (!enabledAccount()) return
   for (const { orderNo, isExpired } of readPending()) followPayment(orderNo, isExpired === 1)
 }
