@@ -2,8 +2,9 @@ import type { Server } from 'node:http'
 import { app } from '@/shell/app'
 import { closeBrowser } from '@/shell/browser'
 import { closeDialogs } from '@/shell/dialogs'
+import { startIsOver } from '@/shell/runningHost.js'
 import { workDone } from '@/shell/windows'
-import { initAutoBackup, stopAutoBackup } from './autoBackup'
+import { initAutoBackup, makeUpOverdueRuns, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
 import * as database from './db'
 import { registerHandlers } from './ipc'
@@ -12,6 +13,7 @@ import { setupErrorHandlers } from './services/diagnostics/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/diagnostics/errorLogUpload'
 import { initImageDirs } from './services/images/imageManager'
 import { migrateDishDetailImages } from './services/images/upkeep'
+import { followPendingPayments } from './services/payment/payments'
 import { initDatabase as initPaymentGateway } from './services/payment/tables'
 import { checkPrintRecords } from './services/printing/records/tables'
 import { onlineOrderService } from './services/sync/inbox/onlineOrderService'
@@ -20,6 +22,9 @@ import { failStart } from './utils/fatal'
 import { debugLog } from './utils/log'
 import { withTimeout } from './utils/timeout'
 import { createWindow, showMainWindow } from './windows/main'
+
+/** The first page has the computer to itself for a moment. */
+const BACKUPS_AFTER = 10_000
 
 let started = false
 
@@ -46,6 +51,9 @@ async function initialize(server: Server): Promise<void> {
   debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
   await createWindow()
   started = true
+  startIsOver()
+  followPendingPayments().catch(console.error)
+  setTimeout(() => void makeUpOverdueRuns(), BACKUPS_AFTER)
   console.log(
     '[Init] Initialization completed (db/sync/onlineOrder/ipc/image/autoLaunch/autoBackup/window)',
   )
@@ -75,7 +83,11 @@ const endInOrder = () => void shutDown().catch(failStart)
 /** Starts everything in its order, and ends it when the last window has closed. */
 export async function start(server: Server): Promise<void> {
   setupErrorHandlers()
-  app.on('activate', () => started && showMainWindow())
+  app.on('activate', () => {
+    // A restore has closed the store for good: this start takes the place of the host.
+    if (started && !database.getDb().open) endInOrder()
+    else if (started) showMainWindow()
+  })
   app.on('allClosed', endInOrder)
   app.on('quit', endInOrder)
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, endInOrder)

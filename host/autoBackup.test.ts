@@ -3,6 +3,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -10,7 +11,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AutoBackupConfig } from '@/common/autoBackupConfig'
 import { openTestStore } from '@/testing/database'
-import { calculateNextRun, initAutoBackup, stopAutoBackup, updateConfig } from './autoBackup'
+import {
+  calculateNextRun,
+  initAutoBackup,
+  makeUpOverdueRuns,
+  stopAutoBackup,
+  updateConfig,
+} from './autoBackup'
 import { backupHandlers as channels } from './ipc/backup'
 import { getConfig } from './services/backup/autoConfig'
 
@@ -173,6 +180,36 @@ test('a clean-up by itself leaves the newest backup that is in order', async () 
   initAutoBackup()
   await vi.waitFor(() => expect(existsSync(join(folder, 'A_daily_36.db'))).toBe(false), 5000)
   expect(readdirSync(folder).sort()).toEqual(['A_daily_0.db', 'A_daily_35.db'])
+})
+
+test('a run that was due while the PC was off is made up for at the next start, once', async () => {
+  updateConfig({ ...config, weeklyEnabled: true, weeklyDay: 6 })
+  const startOn = async (day: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, day, 10) })
+    const before = readdirSync(folder)
+    await makeUpOverdueRuns()
+    const made = readdirSync(folder).filter((name) => !before.includes(name))
+    for (const name of made) utimesSync(join(folder, name), new Date(), new Date())
+    return made.map((name) => /daily|weekly/.exec(name)![0]).sort()
+  }
+  // The 10th is a Saturday.
+  expect(await startOn(8)).toEqual(['daily', 'weekly'])
+  expect(await startOn(8)).toEqual([])
+  expect(await startOn(9)).toEqual(['daily'])
+  expect(await startOn(12)).toEqual(['daily', 'weekly'])
+})
+
+test('a run that failed is told until one succeeds, and leaves no backup', async () => {
+  updateConfig(config)
+  store.db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
+  const sound = readFileSync(store.db.name)
+  writeFileSync(store.db.name, Buffer.from(sound).fill(7, 500_000, 600_000))
+  await makeUpOverdueRuns()
+  expect(channels['autoBackup:getFailure']()).toMatch(/自动备份失败/)
+  expect(channels['autoBackup:getStats']().data).toMatchObject({ latestBackup: null })
+  writeFileSync(store.db.name, sound)
+  await makeUpOverdueRuns()
+  expect(channels['autoBackup:getFailure']()).toBeUndefined()
 })
 
 test('the daily run makes a backup, and goes by the settings of that moment afterwards', async () => {

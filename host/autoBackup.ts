@@ -8,7 +8,7 @@ import type { Reply } from './bridge/reply'
 import { backup, getDbPath } from './db'
 import { getConfig, loadConfigFromDb, log, saveConfigToDb } from './services/backup/autoConfig'
 import { getSystemInfo, newBackupPath } from './services/backup/files'
-import { BACKUP_TYPES, cleanUpByItself } from './services/backup/retention'
+import { BACKUP_TYPES, cleanUpByItself, newestBackupOf } from './services/backup/retention'
 
 async function performBackup(
   type: string,
@@ -48,8 +48,8 @@ export async function triggerBackup(type: string = BACKUP_TYPES.MANUAL) {
 
 const weekdayOf = (day: number | null): number => (day !== null && day in weekdayNames ? day : 0)
 
-/** Milliseconds until the next run, daily or on a weekday; a time that is none counts as 02:00. */
-export function calculateNextRun(time: string, weekday?: number): number {
+/** The next run, daily or on a weekday; a time that is none counts as 02:00. */
+function nextRun(time: string, weekday?: number): Date {
   const [hour, minute] = String(time).split(':').map(Number)
   const isTime = hour >= 0 && hour < 24 && minute >= 0 && minute < 60
   const now = new Date()
@@ -62,7 +62,24 @@ export function calculateNextRun(time: string, weekday?: number): number {
     const days = weekday - now.getDay()
     next.setDate(next.getDate() + (days < 0 || (days === 0 && passed) ? days + 7 : days))
   }
-  return Math.max(next.getTime() - now.getTime(), 60_000)
+  return next
+}
+
+export const calculateNextRun = (time: string, weekday?: number): number =>
+  Math.max(nextRun(time, weekday).getTime() - Date.now(), 60_000)
+
+/** The failure that is still to be told; the next run that succeeds ends it. */
+let failure: string | undefined
+export const getFailure = () => failure
+
+const noteFailure = (reason: string) =>
+  (failure = `${formatSlashDateTime(new Date())} 的自动备份失败：${reason}`)
+
+async function runByItself(type: 'daily' | 'weekly'): Promise<void> {
+  const reply = await performBackup(type)
+  if (reply.success) failure = undefined
+  else noteFailure(reply.error)
+  await cleanUpByItself()
 }
 
 const timeAfter = (delay: number) => formatSlashDateTime(new Date(Date.now() + delay))
@@ -73,7 +90,7 @@ function schedule(type: 'daily' | 'weekly', delay: number, logLine: string, next
   clearTimeout(timers[type])
   timers[type] = setTimeout(() => {
     log.info(logLine)
-    void performBackup(type).then(cleanUpByItself).then(next)
+    void runByItself(type).then(next)
   }, delay)
 }
 
@@ -106,6 +123,27 @@ function startTimers(): void {
   startDailyBackup()
   startWeeklyBackup()
   startCleanupTimer()
+}
+
+/** Whether the last run that was due has made no backup, as on a PC that is off at night. */
+function isOverdue(type: 'daily' | 'weekly', time: string, weekday?: number): boolean {
+  const due = nextRun(time, weekday)
+  due.setDate(due.getDate() - (weekday === undefined ? 1 : 7))
+  const newest = newestBackupOf(type)
+  return !newest || newest.modified < due
+}
+
+export async function makeUpOverdueRuns(): Promise<void> {
+  const { enabled, dailyEnabled, dailyTime, weeklyEnabled, weeklyTime, weeklyDay } = getConfig()
+  if (!enabled) return
+  try {
+    if (dailyEnabled && isOverdue('daily', dailyTime)) await runByItself('daily')
+    if (weeklyEnabled && isOverdue('weekly', weeklyTime, weekdayOf(weeklyDay)))
+      await runByItself('weekly')
+  } catch (error) {
+    log.error('补做备份失败:', error)
+    noteFailure(messageOf(error))
+  }
 }
 
 export function initAutoBackup(): { success: true; message: string } {

@@ -1,4 +1,6 @@
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net'
 import { browserProgram, startBrowserAhead, usePagesPort } from '@/shell/browser'
+import { showBox } from '@/shell/dialogs'
 import { acceptDownloads } from '@/shell/downloads'
 import { hasDisplay } from '@/shell/hasDisplay'
 import { becomeOnlyHost } from '@/shell/instance'
@@ -17,10 +19,17 @@ async function startBrowser() {
   return server
 }
 
-if (!(await becomeOnlyHost())) {
-  console.log('程序已在运行，已显示它的窗口')
-  process.exit()
-}
+// A line that is slow or has a dead address first would lose payments after the default 250 ms.
+setDefaultAutoSelectFamilyAttemptTimeout(2000)
+
+const role = await becomeOnlyHost()
+if (role === 'shown') console.log('程序已在运行，已显示它的窗口')
+if (role === 'busy')
+  showBox({
+    title: '程序正在启动',
+    message: '程序正在启动，或有一个提示窗口等待您处理。请先处理屏幕上的提示，或稍候片刻。',
+  })
+if (role !== 'only') process.exit()
 startAppLog()
 if (!hasDisplay()) console.log('未检测到显示器，应用将在后台运行，不显示窗口')
 const server = await startBrowser().catch(failReady)

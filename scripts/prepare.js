@@ -10,7 +10,7 @@ export async function prepare() {
     process.exit()
   }
   // Whether a host that says nothing holds the store is for the start to find out, and to tell.
-  if (host === 'silent') return
+  if (host !== 'absent') return
   install()
   build()
 }

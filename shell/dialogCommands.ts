@@ -60,7 +60,7 @@ const windowsBox = `${windowsOwner}
   }
   $rows.Controls.Add($bar)
   $form.Controls.Add($rows)
-  $form.AcceptButton = $bar.Controls[$in.defaultId]
+  $form.AcceptButton = $form.ActiveControl = $bar.Controls[$in.defaultId]
   [void]$form.ShowDialog($owner)
   $form.Tag`
 
@@ -105,6 +105,9 @@ export function boxCommand(box: MessageBox): Command | undefined {
       { title, text, buttons, defaultId, icon: type === 'error' ? 'stop' : 'note' },
     )
   const yad = onPath('yad')
+  const buttonArguments = buttons.map(
+    (button, index) => `--button=${button}:${FIRST_BUTTON + index}`,
+  )
   if (yad)
     return {
       program: yad,
@@ -116,7 +119,9 @@ export function boxCommand(box: MessageBox): Command | undefined {
         '--on-top',
         '--center',
         '--width=480',
-        ...buttons.map((button, index) => `--button=${button}:${FIRST_BUTTON + index}`),
+        // Enter presses the first.
+        ...buttonArguments.splice(defaultId, 1),
+        ...buttonArguments,
       ],
       env: chineseLocale(),
       answers: {

@@ -9,6 +9,7 @@ import {
   type MessageBox,
 } from './dialogCommands'
 import { hasDisplay } from './hasDisplay'
+import { whileBusy } from './runningHost.js'
 
 /**
  * Tests answer dialogs through a file with a list: a path, a button's text, or null to dismiss.
@@ -68,15 +69,15 @@ function showAndWait(box: MessageBox): boolean {
   if (!command) return false
   const { program, args, env } = command
   const options = { env, windowsHide: true, encoding: 'utf8' } as const
-  const { error, status, stdout, stderr } = spawnSync(program, args, options)
+  const { error, status, stdout, stderr } = whileBusy(() => spawnSync(program, args, options))
   if (error) throw error
   answerOf(command, status, stdout, stderr)
   return true
 }
 
 /** Blocks until the box is closed; works at any time, also before there is any window. */
-export function showErrorBox(title: string, message: string): void {
-  if (!showAndWait({ type: 'error', title, message })) answerWithoutDisplay(title, message)
+export function showBox(box: Pick<MessageBox, 'type' | 'title' | 'message'>): void {
+  if (!showAndWait(box)) answerWithoutDisplay(box.title, box.message)
 }
 
 /** Shows what may stand in no log: in a box, or else on the terminal. */

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { closeBrowser, usePagesPort } from './browser'
 import { findBrowser } from './browserPath.js'
-import { displays, onDisplayRemoved } from './displays'
+import { displays, watchDisplays } from './displays'
 import { newPageAddress, servePages } from './pages'
 import { openWindow } from './windows'
 
@@ -27,7 +27,7 @@ afterAll(async () => {
 })
 
 test.runIf(process.platform === 'linux')(
-  'a window covers the second display, and hears when that one goes',
+  'a window covers the second display, and hears when that one goes and returns',
   async () => {
     const window = await openWindow()
     await window.load(newPageAddress(9))
@@ -35,18 +35,21 @@ test.runIf(process.platform === 'linux')(
     expect([first.primary, second.bounds.x, second.workArea.height]).toEqual([true, 1920, 800])
 
     window.showOn(second)
-    const place = async () => (await window.page.send('Browser.getWindowForTarget')).bounds
-    await expect.poll(place).toMatchObject({ left: 1920, width: 1280, windowState: 'fullscreen' })
+    const bounds = async () => (await window.page.send('Browser.getWindowForTarget')).bounds
+    await expect.poll(bounds).toMatchObject({ left: 1920, width: 1280, windowState: 'fullscreen' })
 
-    const gone = new Promise((resolve) => {
-      const stop = onDisplayRemoved(({ id }) => {
-        stop()
-        resolve(id)
-      })
+    const heard: string[] = []
+    const stop = watchDisplays({
+      removed: ({ id }) => heard.push(`-${id}`),
+      added: ({ id }) => heard.push(`+${id}`),
     })
     // The watch has to have seen the display once.
     await displays()
     await window.page.send('Emulation.removeScreen', { screenId: second.id })
-    expect(await gone).toBe(second.id)
+    await expect.poll(() => heard).toEqual([`-${second.id}`])
+    const place = { left: 1920, top: 0, width: 1280, height: 800 }
+    const { screenInfo } = await window.page.send('Emulation.addScreen', place)
+    await expect.poll(() => heard).toEqual([`-${second.id}`, `+${screenInfo.id}`])
+    stop()
   },
 )

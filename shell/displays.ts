@@ -38,18 +38,28 @@ export async function displays(): Promise<Display[]> {
   }))
 }
 
+const missingIn = (some: Display[], all: Display[]) =>
+  all.filter(({ id }) => !some.some((display) => display.id === id))
+
 const LOOK_FOR_DISPLAYS_EVERY = 2000
 
-/** Tells of every display that is switched off or unplugged; returns the end of the watch. */
-export function onDisplayRemoved(listener: (display: Display) => void): () => void {
-  let known: Display[] = []
+interface DisplayListeners {
+  added(display: Display): void
+  /** Switched off or unplugged. */
+  removed(display: Display): void
+}
+
+/** Tells of every display that comes or goes; returns the end of the watch. */
+export function watchDisplays({ added, removed }: DisplayListeners): () => void {
+  let known: Display[] | undefined
   const look = async () => {
     const present = await displays()
     // Without a window nobody can say.
     if (present.length === 0) return
-    const gone = known.filter(({ id }) => !present.some((display) => display.id === id))
+    const before = known ?? present
     known = present
-    gone.forEach(listener)
+    missingIn(present, before).forEach(removed)
+    missingIn(before, present).forEach(added)
   }
   const ignore = () => {}
   look().catch(ignore)

@@ -1,17 +1,24 @@
 import { spawn } from 'node:child_process'
+import { resolve } from 'node:path'
 
-const opener = { win32: 'explorer.exe', darwin: 'open' }[process.platform as string] ?? 'xdg-open'
-
-/** Hands a path or address to the system; answers once the system has been asked. */
-const open = (target: string): Promise<void> =>
-  new Promise((resolve, reject) => {
-    const child = spawn(opener, [target], { stdio: 'ignore', detached: true })
+/** Asks the system; answers once it has been asked. */
+const run = (program: string, ...args: string[]): Promise<void> =>
+  new Promise((done, reject) => {
+    const child = spawn(program, args, { stdio: 'ignore', detached: true })
     child.once('error', reject)
     child.once('spawn', () => {
       child.unref()
-      resolve()
+      done()
     })
   })
 
-export const openExternal = open
-export const openFolder = open
+const opener = process.platform === 'darwin' ? 'open' : 'xdg-open'
+
+export const openExternal = (address: string): Promise<void> =>
+  process.platform === 'win32'
+    ? run('rundll32.exe', 'url.dll,FileProtocolHandler', address)
+    : run(opener, address)
+
+/** Explorer would take what follows a forward slash for a switch. */
+export const openFolder = (path: string): Promise<void> =>
+  run(process.platform === 'win32' ? 'explorer.exe' : opener, resolve(path))

@@ -42,6 +42,7 @@ type WindowState = 'normal' | 'maximized' | 'fullscreen'
 const LOOK_EVERY = 5000
 const HANGS_AFTER = 15_000
 const SETTLED_AFTER = 300
+const CLOSE_AGAIN_AFTER = 1000
 
 const windows = new Map<string, AppWindow>()
 const work = new Set<Promise<unknown>>()
@@ -170,6 +171,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
     if (this.isVisible) this.arrange()
   }
 
+  /** Whether the middle of the window lies there. */
+  async isWithin({ x, y, width, height }: Bounds): Promise<boolean> {
+    const { bounds } = await this.page.send('Browser.getWindowForTarget')
+    const { left = 0, top = 0, width: ownWidth = 0, height: ownHeight = 0 } = bounds
+    const middle = { x: left + ownWidth / 2 - x, y: top + ownHeight / 2 - y }
+    return middle.x >= 0 && middle.x < width && middle.y >= 0 && middle.y < height
+  }
+
   keepAtLeast(width: number, height: number): void {
     this.leastSize = { width, height }
   }
@@ -216,8 +225,14 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       .catch(() => {})
   }
 
+  /** Asks until the window has gone: the browser forgets a close while a document is on its way. */
   close(): void {
-    sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
+    if (this.isClosed) return
+    const ask = () =>
+      void sendToBrowser('Target.closeTarget', { targetId: this.page.id }).catch(() => {})
+    ask()
+    const asking = setInterval(ask, CLOSE_AGAIN_AFTER)
+    this.once('closed', () => clearInterval(asking))
   }
 
   private async keepOnTop(): Promise<void> {

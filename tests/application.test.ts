@@ -173,6 +173,17 @@ test('the full-screen cashier is there once, and closing it twice does no harm',
   expect(await page.evaluate(() => window.mensaro.window.closeCashierFullscreen())).toEqual({
     success: true,
   })
+
+  // The late end of the first window must not let go of the second.
+  await page.evaluate(async () => {
+    const { openCashierFullscreen, closeCashierFullscreen } = window.mensaro.window
+    await openCashierFullscreen()
+    await closeCashierFullscreen()
+    await openCashierFullscreen()
+  })
+  await eventually(async () => (await browser.pages()).length === 2, 'one cashier window')
+  await page.evaluate(() => window.mensaro.window.closeCashierFullscreen())
+  await eventually(async () => (await browser.pages()).length === 1, 'no cashier window')
 })
 
 test('`npm start` neither installs nor builds under the running till', async () => {
@@ -202,6 +213,19 @@ test('a later start shows the running till, and one that hangs is told of', asyn
     process.kill(pid, 'SIGCONT')
   }
   expect(late.output()).toContain('程序已在运行，但没有响应')
+})
+
+test('a till that is held up while it starts is not taken for one that hangs', async () => {
+  const first = startHost({ dataDir: newFolder() })
+  await eventually(() => first.output().includes('数据库 IPC 处理器已注册'))
+  first.host.kill('SIGSTOP')
+  const late = startHost({ dataDir: first.folder })
+  try {
+    expect(await late.exited).toBe(0)
+  } finally {
+    first.host.kill('SIGKILL')
+  }
+  expect(late.output()).toContain('程序正在启动')
 })
 
 test('closing the last window ends the host in order', async () => {

@@ -25,12 +25,13 @@ async function openSecondDisplay(config: Partial<DisplayConfig>) {
   return {
     display: await pageAt('/customer-display/'),
     unplug: () => system.send('Emulation.removeScreen', { screenId: screenInfo.id }),
+    plugIn: () => system.send('Emulation.addScreen', place),
   }
 }
 
 test('guests follow a sale on the second display, and unplugging it frees the till', async () => {
   const { page } = till.app
-  const { display, unplug } = await openSecondDisplay({ idleTimeout: 0 })
+  const { display, unplug, plugIn } = await openSecondDisplay({ idleTimeout: 0 })
   const guests = onScreen(() => display)
   await guests.says('欢迎光临')
 
@@ -64,6 +65,9 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
   expect(await page.evaluate(() => window.mensaro.customerScreen.getConfig())).toMatchObject({
     config: { enabled: true },
   })
+  await plugIn()
+  const returned = await pageAt('/customer-display/')
+  await onScreen(() => returned).says('欢迎光临')
 })
 
 test('a light display is readable, also after a reload, and outlives the main window', async () => {

@@ -1,7 +1,9 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { toFen } from '@/common/money'
-import { eventually } from '@/testing/browser/application'
+import { eventually, startApplication } from '@/testing/browser/application'
 import { startOnlineTill } from '@/testing/browser/onlineTill'
+import { onScreen } from '@/testing/browser/screen'
+import { signInAs } from '@/testing/browser/staff'
 import type { RelayFault } from '@/testing/fakes/relay'
 
 const payCode = '284567890123456789'
@@ -104,3 +106,26 @@ test.each<RelayFault['answer']>(['hang up', { status: 504, body: '{"message":"ti
       expect(till.app.output()).not.toContain(secret)
   },
 )
+
+test('a code that was paid during a power cut is told of until somebody closes that', async () => {
+  const { orderNo } = await till.showCode()
+  process.kill(till.app.pid, 'SIGKILL')
+  await till.app.exited
+  till.relay.pay(orderNo)
+
+  const app = await startApplication({ dataDir: till.app.dataDir })
+  onTestFinished(app.stop)
+  const { key, says, query } = onScreen(() => app.page)
+  const open = () =>
+    query(`SELECT 1 FROM online_payment_orders
+    WHERE platform_order_no = '${orderNo}' AND error_msg IS NULL`)
+  await signInAs(app.page, '收银员')
+  const warning = `平台单号：${orderNo}。`
+  await says(warning)
+  await key('Escape')
+  await signInAs(app.page, '收银员')
+  await says(warning)
+  // Another test has left one too.
+  await app.page.$$eval('i.el-message__closeBtn', (all) => all.forEach((each) => each.click()))
+  await eventually(async () => (await open()).length === 0, 'the payment to be settled')
+})

@@ -279,10 +279,13 @@ test('a backup brings cleared data back after a restart', async () => {
   ])
 
   answerDialogs(join(dataDir, 'backups', file))
+  // An open guests' display must not keep the application going.
+  await app.page.evaluate(() => window.mensaro.customerScreen.open({ displayIndex: 0 }))
   await asOwner('恢复数据库')
   await says('请立即重启应用')
   expect(await savedCart()).toBeNull()
-  await app.stop()
+  await press('我知道了')
+  expect(await app.exited).toBe(0)
   await start()
   expect(await members()).toEqual([{ phone: '13800000001' }])
 })

@@ -28,6 +28,7 @@ export const topLevelFunctions = {
   getAppPath: request('app:getAppPath'),
   openLogDirectory: request('app:openLogDirectory'),
   readLog: request('app:readLog'),
+  quit: request('app:quit'),
 }
 
 export const functionGroups = {
@@ -118,6 +119,7 @@ export const functionGroups = {
   autoBackup: {
     getConfig: request('autoBackup:getConfig'),
     updateConfig: request('autoBackup:updateConfig'),
+    getFailure: request('autoBackup:getFailure'),
     getStats: request('autoBackup:getStats'),
     trigger: request('autoBackup:trigger'),
     cleanup: request('autoBackup:cleanup'),

@@ -1,8 +1,8 @@
-import Database from 'better-sqlite3'
-import { messageOf } from '@/common/error'
+import type Database from 'better-sqlite3'
 import type { Id } from '@/common/id'
 import type { SqlValue } from '@/common/sql'
 import { protectCloudConfig } from '@/host/utils/cloudSecrets'
+import { openSqlite } from '@/shell/sqlite'
 
 export type Row = Record<string, SqlValue>
 
@@ -118,18 +118,6 @@ const traced = (statement: Statement, log: () => void): Statement => ({
   },
 })
 
-function load(source: string | Buffer): Database.Database {
-  try {
-    return new Database(source)
-  } catch (error) {
-    if (error instanceof Database.SqliteError || error instanceof TypeError) throw error
-    // The binding's compiled part is missing or was taken away, as virus scanners do.
-    throw new Error(`SQLite 组件无法加载，请检查安装是否完整：${messageOf(error)}`, {
-      cause: error,
-    })
-  }
-}
-
 /**
  * Opens a database file, or one held in memory from the bytes of a file. With `trace`, the text
  * of every statement is told as it runs, without the bound values.
@@ -138,7 +126,7 @@ export function openConnection(
   source: string | Buffer,
   { trace }: { trace?: (sql: string) => void } = {},
 ): Connection {
-  const database = load(source)
+  const database = openSqlite(source)
   try {
     database.pragma('journal_mode = WAL')
     database.pragma('foreign_keys = ON')

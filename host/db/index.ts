@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@/common/error'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
+import { writeWhole } from '@/host/utils/writeWhole'
 import { userDataDir } from '@/shell/paths'
 import { openConnection, type Connection, type Row, type RunResult } from './connection'
 import { writeDump } from './dump'
@@ -90,12 +91,15 @@ export const run = (sql: string, params: SqlParams = []): RunResult =>
 export const transaction = (statements: GuardedStatement[]): void =>
   runGuarded(opened(), statements)
 
-/** Writes a checked, consistent copy of the running database. */
+/** Writes a consistent copy of the running database, which gets its name once it is found sound. */
 export async function backup(path: string): Promise<string> {
   try {
-    await copyDatabase(opened().name, path)
-    const answer = await quickCheck(path)
-    if (answer !== 'ok') throw new Error(`备份完整性校验失败: ${answer}`)
+    const { name } = opened()
+    await writeWhole(path, async (unfinished) => {
+      await copyDatabase(name, unfinished)
+      const answer = await quickCheck(unfinished)
+      if (answer !== 'ok') throw new Error(`备份完整性校验失败: ${answer}`)
+    })
     return path
   } catch (error) {
     console.error('备份失败:', error)

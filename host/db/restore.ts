@@ -1,8 +1,8 @@
 import { existsSync, renameSync } from 'node:fs'
 import { chmod, copyFile, open, rm } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
-import { removeWithCompanions } from '@/host/utils/writeWhole'
-import { close, get, getDb, getDbPath } from '.'
+import { removeWithCompanions, writeWhole } from '@/host/utils/writeWhole'
+import { close, getDb, getDbPath, run } from '.'
 import { openConnection, type Connection } from './connection'
 import { loadDump } from './dump'
 import { runMigrationsOn } from './migrations'
@@ -16,34 +16,28 @@ import { copyDatabase, isSound, quickCheck } from './snapshot'
 
 const draft = () => `${getDbPath()}.new`
 
-const allowWriting = (db: Connection) => db.pragma('query_only = OFF')
-
 /** Copies the store aside. It takes no more sales from here on: the copy would not have them. */
 export async function makeSafetyCopy(path: string): Promise<void> {
-  if (get<{ query_only: number }>('PRAGMA query_only')!.query_only)
-    throw new Error('正在恢复其他备份')
-  const db = getDb()
-  db.pragma('query_only = ON')
-  try {
-    await copyDatabase(db.name, path)
+  run('PRAGMA query_only = ON')
+  const { name } = getDb()
+  await writeWhole(path, async (unfinished) => {
+    await copyDatabase(name, unfinished)
     // The copy of a damaged store is damaged too, and such a store needs its restore most.
-    if (!(await isSound(path)) && (await isSound(db.name))) throw new Error('备份完整性校验失败')
-  } catch (error) {
-    allowWriting(db)
-    throw error
-  }
+    if (!(await isSound(unfinished)) && (await isSound(name))) throw new Error('备份完整性校验失败')
+  })
+}
+
+/** Takes sales again after a restore that came to nothing; false when the store has been closed. */
+export function resumeStore(): boolean {
+  const db = getDb()
+  if (db.open) db.pragma('query_only = OFF')
+  return db.open
 }
 
 /** Closes the store's database until the next start, with all that it holds in its one file. */
 export async function closeStore(): Promise<void> {
-  const db = getDb()
-  try {
-    // Refused while another program has the file open, whose writes would go into the new store.
-    if (existsSync(getDbPath())) db.pragma('journal_mode = DELETE')
-  } catch (error) {
-    allowWriting(db)
-    throw error
-  }
+  // Refused while another program has the file open, whose writes would go into the new store.
+  if (existsSync(getDbPath())) getDb().pragma('journal_mode = DELETE')
   close()
   for (const companion of ['-wal', '-shm']) await rm(getDbPath() + companion, { force: true })
   // Virus scanners hold a file for a moment after it was closed.
@@ -76,36 +70,45 @@ async function loadScript(db: Connection, dump: string): Promise<void> {
   db.pragma('foreign_keys = OFF')
 }
 
+function openDraft(): Connection {
+  const db = openConnection(draft())
+  // A write-ahead log goes into the file at the closing, which keeps a full disk to itself.
+  db.pragma('journal_mode = DELETE')
+  return db
+}
+
 /** Makes the draft a store that starts: filled, up to date and sound. */
-export async function buildDraft(
-  backup: string,
-  format: BackupFormat,
-  adjust: (draft: Connection) => void,
-): Promise<void> {
+export async function buildDraft(backup: string, format: BackupFormat): Promise<void> {
   await removeDraft()
   if (format === 'db') {
     await copyFile(backup, draft())
     // The copy of a write-protected file is write-protected.
     await chmod(draft(), 0o644)
   }
-  const db = openConnection(draft())
+  const db = openDraft()
   try {
-    // A write-ahead log goes into the file at the closing, which keeps a full disk to itself.
-    db.pragma('journal_mode = DELETE')
     if (format === 'sql') await loadScript(db, backup)
     if (!tablesOfEveryStore.every((table) => hasTable(db, table)))
       throw new Error('所选文件不是本系统的备份')
     runMigrationsOn(db)
-    adjust(db)
   } finally {
     db.close()
   }
-  // Nothing writes to the draft after this.
   const answer = await quickCheck(draft()).catch((error) =>
     console.error('恢复后完整性校验异常:', error),
   )
   if (answer !== 'ok')
     throw Object.assign(new Error('完整性校验未通过'), { code: 'SQLITE_CORRUPT' })
+}
+
+/** Has the complete draft take over what only the store knows whose place it takes. */
+export function adjustDraft(adjust: (draft: Connection) => void): void {
+  const db = openDraft()
+  try {
+    db.transaction(() => adjust(db))
+  } finally {
+    db.close()
+  }
 }
 
 export async function installDraft(): Promise<void> {

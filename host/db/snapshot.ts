@@ -1,6 +1,5 @@
 import { execFile } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
-import { writeWhole } from '@/host/utils/writeWhole'
 import { appDir } from '@/shell/build'
 
 /**
@@ -31,7 +30,7 @@ function runApart(script: string, ...files: string[]): Promise<string> {
 }
 
 /** Copies a database as it is now, whoever has it open and writes to it meanwhile. */
-export function copyDatabase(file: string, copy: string): Promise<void> {
+export function copyDatabase(file: string, copy: string): Promise<unknown> {
   const script = `// One view of the database for all steps, or each sale would start the copy anew. The pragma
     // begins it without reading the schema, which may be damaged.
     database.exec('BEGIN; PRAGMA user_version')
@@ -43,7 +42,7 @@ export function copyDatabase(file: string, copy: string): Promise<void> {
       return 500
     }
     database.backup(copy, { progress })`
-  return writeWhole(copy, (unfinished) => runApart(script, file, unfinished))
+  return runApart(script, file, copy)
 }
 
 /** What SQLite's quick check says of a database file that nobody has open: "ok", or a fault. */

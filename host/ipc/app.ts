@@ -3,6 +3,7 @@ import { getLogPath, readLog } from '@/host/services/diagnostics/readAppLog'
 import { syncService } from '@/host/services/sync/syncService'
 import { openLink, showFolder } from '@/host/utils/open'
 import { closeCashierWindow, createCashierWindow } from '@/host/windows/cashier'
+import { quit } from '@/shell/app'
 import { appDir, appVersion } from '@/shell/build'
 import { userDataDir } from '@/shell/paths'
 import { answerDone } from './answer'
@@ -15,6 +16,7 @@ export const appHandlers = {
   'app:openLogDirectory': () =>
     answerDone('打开日志目录失败', () => showFolder(userDataDir(), '目录不存在')),
   'app:readLog': readLog,
+  'app:quit': quit,
   'shell:openExternal': (address: string) =>
     answerDone('打开外部链接失败', () => openLink(address)),
   'shell:openPath': (path: string) =>

@@ -1,5 +1,6 @@
 import { messageOf } from '@/common/error'
-import { triggerBackup, updateConfig } from '@/host/autoBackup'
+import { getFailure, triggerBackup, updateConfig } from '@/host/autoBackup'
+import { getDb } from '@/host/db'
 import { getConfig } from '@/host/services/backup/autoConfig'
 import {
   create,
@@ -13,6 +14,7 @@ import {
 import { Refusal } from '@/host/services/backup/refusal'
 import { restore, restoreSql } from '@/host/services/backup/restore'
 import { cleanupOldBackups, getBackupStats } from '@/host/services/backup/retention'
+import { customerScreenManager } from '@/host/windows/customerScreen'
 
 interface CodedFailure {
   success: false
@@ -45,6 +47,13 @@ async function answerWithCode<T extends object>(
   }
 }
 
+/** The guests' display would keep an application going whose store is closed. */
+async function answerRestore<T extends object>(restoreStore: () => Promise<T>) {
+  const reply = await answerWithCode('恢复', restoreStore)
+  if (!getDb().open) await customerScreenManager.closeWindow()
+  return reply
+}
+
 function answerList() {
   try {
     return { success: true as const, data: list() }
@@ -58,8 +67,8 @@ export const backupHandlers = {
   'backup:create': () => answerWithCode('备份', create),
   'backup:createSql': () => answerWithCode('标准备份', createSql),
   'backup:list': answerList,
-  'backup:restore': (path: string) => answerWithCode('恢复', () => restore(path)),
-  'backup:restoreSql': (path: string) => answerWithCode('恢复', () => restoreSql(path)),
+  'backup:restore': (path: string) => answerRestore(() => restore(path)),
+  'backup:restoreSql': (path: string) => answerRestore(() => restoreSql(path)),
   'backup:delete': (path: string) => answerWithCode('删除', () => remove(path)),
   'backup:export': (path: string) => answerWithCode('导出', () => exportBackup(path)),
   'backup:import': () => answerWithCode('导入', importBackup),
@@ -67,6 +76,7 @@ export const backupHandlers = {
 
   'autoBackup:getConfig': () => ({ success: true as const, data: getConfig() }),
   'autoBackup:updateConfig': updateConfig,
+  'autoBackup:getFailure': getFailure,
   'autoBackup:getStats': getBackupStats,
   'autoBackup:trigger': (type?: string) => triggerBackup(type),
   'autoBackup:cleanup': () => {

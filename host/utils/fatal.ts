@@ -1,4 +1,4 @@
-import { showErrorBox } from '@/shell/dialogs'
+import { showBox } from '@/shell/dialogs'
 import { appLogPath, closeAppLog } from './appLog'
 
 function safeConsoleError(...values: unknown[]): void {
@@ -29,7 +29,7 @@ function showFatalAndExit(title: string, detail: string): void {
   safeConsoleError('=== Initialization Error ===')
   safeConsoleError(detail)
   try {
-    showErrorBox(title, detail)
+    showBox({ type: 'error', title, message: detail })
   } catch (error) {
     safeConsoleError('错误弹窗显示失败:', error)
   }

@@ -1,33 +1,34 @@
 import { giveBridge } from '@/host/bridge/server'
 import { openWindow, type AppWindow } from '@/shell/windows'
 import { pageAddress } from './main'
+import { joinTill } from './till'
+import { takeTurns } from './turns'
 
-let cashierWindow: Promise<AppWindow> | undefined
+let cashierWindow: AppWindow | undefined
+const inTurn = takeTurns()
 
-async function open(): Promise<AppWindow> {
+async function open(): Promise<void> {
   const window = await openWindow()
-  window.once('closed', () => (cashierWindow = undefined))
+  cashierWindow = window
+  window.once('closed', () => {
+    if (cashierWindow === window) cashierWindow = undefined
+  })
   window.once('ready', () => window.show('fullscreen'))
+  joinTill(window)
   giveBridge(window)
   await window.load(pageAddress('/cashier?fullscreen=true'))
-  return window
 }
 
 /** The cashier route in a full-screen window of its own; there is at most one. */
-export async function createCashierWindow(): Promise<void> {
-  if (cashierWindow) {
-    const window = await cashierWindow
-    window.show('fullscreen')
-    window.focus()
-    return
-  }
-  cashierWindow = open()
-  cashierWindow.catch(() => (cashierWindow = undefined))
-  await cashierWindow
-}
+export const createCashierWindow = (): Promise<void> =>
+  inTurn(() => {
+    if (!cashierWindow) return open()
+    cashierWindow.show('fullscreen')
+    cashierWindow.focus()
+  })
 
-export async function closeCashierWindow(): Promise<void> {
-  const window = await cashierWindow
-  cashierWindow = undefined
-  window?.close()
-}
+export const closeCashierWindow = (): Promise<void> =>
+  inTurn(() => {
+    cashierWindow?.close()
+    cashierWindow = undefined
+  })

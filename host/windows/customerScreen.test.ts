@@ -3,23 +3,34 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { customerScreenHandlers as channels } from '@/host/ipc/customerScreenHandler'
 import { orderScreen, resolveMediaUrl } from '@/host/services/customerDisplay/screens'
+import type { watchDisplays } from '@/shell/displays'
 import { mediaFile } from '@/shell/media'
 import { openTestStore } from '@/testing/database'
 import { selectDisplay } from './customerScreen'
+import { joinTill } from './till'
 
 const at = (x: number) => ({ id: `at ${x}`, bounds: { x, y: 0, width: 800, height: 600 } })
 
 class FakeWindow extends EventEmitter {
   isClosed = false
   showOn() {}
+  isWithin = async ({ x }: { x: number }) => x === 0
   async load() {}
   close = () => void (this.isClosed = true)
 }
 
-const shell = vi.hoisted(() => ({ windows: [] as FakeWindow[], shown: [] as string[] }))
+const shell = vi.hoisted(() => ({
+  windows: [] as FakeWindow[],
+  shown: [] as string[],
+  displays: [] as ReturnType<typeof at>[],
+  watch: undefined as Parameters<typeof watchDisplays>[0] | undefined,
+}))
 vi.mock('@/shell/displays', () => ({
-  displays: async () => [at(0), at(800)],
-  onDisplayRemoved: () => () => {},
+  displays: async () => shell.displays,
+  watchDisplays(listeners: typeof shell.watch) {
+    shell.watch = listeners
+    return () => (shell.watch = undefined)
+  },
 }))
 vi.mock('@/shell/windows', () => ({
   openWindow: async () => shell.windows[shell.windows.push(new FakeWindow()) - 1],
@@ -34,6 +45,7 @@ let store: ReturnType<typeof openTestStore>
 beforeEach(() => {
   store = openTestStore()
   shell.windows.length = shell.shown.length = 0
+  shell.displays = [at(0), at(800)]
   vi.useFakeTimers()
 })
 afterEach(async () => {
@@ -64,7 +76,7 @@ test.each([
   ['show-order 20 show-order 20', 'order order'],
   ['show-order 20 show-payment 600', 'order payment'],
   ['show-payment-complete 2 show-order 2', 'payment-complete order'],
-  ['show-payment-complete 2 show-call-number 1', 'payment-complete call-number idle'],
+  ['show-payment-complete 2 show-call-number 14', 'payment-complete call-number'],
   ['show-order 29 show-call-number 14', 'order call-number'],
   ['show-call-number 15', 'call-number idle'],
   ['show-order close 30 show-order', 'order'],
@@ -88,6 +100,41 @@ test('a close does not overtake an opening, nor a replaced window take its succe
     'config',
     'idle',
   ])
+})
+
+test.each([
+  ['that was unplugged opens again when it returns', '', true],
+  ['that somebody closed meanwhile stays closed', 'close', false],
+])('a display %s', async (_, closed, opens) => {
+  await open()
+  const [first, second] = shell.displays
+  shell.displays = [first]
+  shell.watch!.removed(second as never)
+  if (closed) await channels['customer-screen:close']()
+  shell.watch?.added(first as never)
+  const isOpen = async () =>
+    (await channels['customer-screen:get-status']()) as { status: { isOpen: boolean } }
+  expect(await isOpen()).toMatchObject({ status: { isOpen: false } })
+  shell.displays = [first, second]
+  shell.watch?.added(second as never)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(await isOpen()).toMatchObject({ status: { isOpen: opens } })
+})
+
+test('the display on which the till stands is refused, and none where there is no screen', async () => {
+  const till = new FakeWindow()
+  joinTill(till as never)
+  vi.stubEnv('DISPLAY', ':0')
+  expect(await open({ displayIndex: 0 })).toMatchObject({
+    success: false,
+    message: expect.stringContaining('收银界面'),
+  })
+  expect(await open({ displayIndex: 1 })).toMatchObject({ success: true })
+  vi.stubEnv('DISPLAY', undefined)
+  vi.stubEnv('WAYLAND_DISPLAY', undefined)
+  expect(await open({ displayIndex: 0 })).toMatchObject({ success: true })
+  till.emit('closed')
+  vi.unstubAllEnvs()
 })
 
 test('an opening stores its record, zeros included, and a failed one nothing', async () => {

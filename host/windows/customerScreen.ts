@@ -3,9 +3,12 @@ import { messageOf } from '@/common/error'
 import { giveBridge, sendTo } from '@/host/bridge/server'
 import * as screens from '@/host/services/customerDisplay/screens'
 import { createLogger } from '@/host/utils/log'
-import { displays, onDisplayRemoved, type Display } from '@/shell/displays'
+import { displays, watchDisplays, type Display } from '@/shell/displays'
+import { hasDisplay } from '@/shell/hasDisplay'
 import { pagesOrigin } from '@/shell/pages'
 import { openWindow, type AppWindow } from '@/shell/windows'
+import { tillWindows } from './till'
+import { takeTurns } from './turns'
 
 const log = createLogger('CustomerScreen')
 
@@ -22,6 +25,15 @@ export function selectDisplay<D extends Pick<Display, 'bounds'>>(
   return all[index]
 }
 
+/** Without a screen there is nothing to cover. */
+async function coversTill({ bounds }: Display): Promise<boolean> {
+  if (!hasDisplay()) return false
+  const covered = await Promise.all(tillWindows().map((window) => window.isWithin(bounds)))
+  return covered.includes(true)
+}
+
+const refused = (message: string) => ({ success: false as const, message })
+
 const placeOf = ({ id, bounds }: Display) => ({ id, bounds })
 
 /** The window that faces the guests, and the timers that bring it back to its idle screen. */
@@ -32,7 +44,8 @@ class CustomerScreenManager {
   private currentMode: 'idle' | 'order' | 'payment' | 'call-number' = 'idle'
   private idleTimer?: NodeJS.Timeout
   private completeTimer?: NodeJS.Timeout
-  private lastTurn: Promise<unknown> = Promise.resolve()
+  private endWatch?: () => void
+  private readonly inTurn = takeTurns()
 
   async getAllDisplays() {
     return (await displays()).map(({ name, ...display }, index) => ({
@@ -43,28 +56,27 @@ class CustomerScreenManager {
     }))
   }
 
-  /** Opening takes a while: a close that overtook it would leave a window that nobody reaches. */
-  private inTurn<T>(work: () => T | Promise<T>): Promise<T> {
-    const turn = this.lastTurn.then(work)
-    this.lastTurn = turn.catch(() => {})
-    return turn
-  }
-
   createWindow(config?: Partial<DisplayConfig>) {
     return this.inTurn(async () => {
       this.config = { ...this.config, ...config }
       this.close()
-      try {
-        const display = selectDisplay(await displays(), this.config.displayIndex)
-        if (!display) return { success: false as const, message: '未找到可用的外部显示器' }
-        await this.open(display)
-        return { success: true as const, message: '副屏已开启', display: placeOf(display) }
-      } catch (error) {
-        log.error('创建窗口失败:', error)
-        this.close()
-        return { success: false as const, message: `创建窗口失败：${messageOf(error)}` }
-      }
+      return this.openOnDisplay()
     })
+  }
+
+  private async openOnDisplay() {
+    try {
+      const display = selectDisplay(await displays(), this.config.displayIndex)
+      if (!display) return refused('未找到可用的外部显示器')
+      if (await coversTill(display))
+        return refused('收银界面正在这台显示器上，副屏会把它完全遮住，请选择另一台显示器')
+      await this.open(display)
+      return { success: true as const, message: '副屏已开启', display: placeOf(display) }
+    } catch (error) {
+      log.error('创建窗口失败:', error)
+      this.close()
+      return refused(`创建窗口失败：${messageOf(error)}`)
+    }
   }
 
   private async open(display: Display): Promise<void> {
@@ -73,14 +85,17 @@ class CustomerScreenManager {
     this.currentDisplay = display
     const isCurrent = () => this.customerWindow === window
 
-    // The system would move the window over the till, where no finger can close it.
-    const endWatch = onDisplayRemoved(({ id }) => {
-      if (id === display.id && isCurrent()) this.close()
+    this.endWatch?.()
+    this.endWatch = watchDisplays({
+      // The system would move the window over the till, where no finger can close it.
+      removed: ({ id }) => id === display.id && this.closePage(),
+      added: () =>
+        void this.inTurn(() =>
+          this.endWatch && !this.isOpen() ? this.openOnDisplay() : undefined,
+        ),
     })
-    window.once('closed', () => {
-      endWatch()
-      if (isCurrent()) this.customerWindow = this.currentDisplay = undefined
-    })
+    // Closed by somebody, it stays closed.
+    window.once('closed', () => isCurrent() && this.close())
     window.on('loaded', () => {
       if (!isCurrent()) return
       this.sendConfig()
@@ -96,6 +111,12 @@ class CustomerScreenManager {
   }
 
   private close(): void {
+    this.endWatch?.()
+    this.endWatch = undefined
+    this.closePage()
+  }
+
+  private closePage(): void {
     this.clearIdleTimer()
     this.clearCompleteTimer()
     this.customerWindow?.close()
@@ -178,6 +199,7 @@ class CustomerScreenManager {
 
   showCallNumber(call: screens.ShownCall): void {
     this.clearIdleTimer()
+    this.clearCompleteTimer()
     this.currentMode = 'call-number'
     this.sendToScreen(screens.callScreen(call))
     this.idleTimer = this.idleAfter(CALL_STAYS)

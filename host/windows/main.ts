@@ -6,6 +6,7 @@ import { debugLog } from '@/host/utils/log'
 import { displays } from '@/shell/displays'
 import { fromDevServer, pagesDir, pagesOrigin } from '@/shell/pages'
 import { openWindow, type AppWindow, type Bounds } from '@/shell/windows'
+import { joinTill } from './till'
 
 const MIN_WIDTH = 1200
 const MIN_HEIGHT = 700
@@ -59,6 +60,7 @@ function logPageSource(): void {
 export async function createWindow(): Promise<AppWindow> {
   const window = await openWindow()
   mainWindow = window
+  joinTill(window)
   giveBridge(window)
   syncService.setMainWindow(window)
   logPage(window)

@@ -17,8 +17,15 @@ export function refuse(reason: string): false {
 }
 
 /** For what somebody still has to put right by hand: it stays until it is closed. */
-export const leaveToStaff = (message: string) =>
-  ElMessage.warning({ message, duration: 0, showClose: true })
+export function leaveToStaff(message: string, onClosed = () => {}): void {
+  const onClose = () => {
+    // Meant for a dialog, the key takes every message along.
+    const escaped = window.event instanceof KeyboardEvent
+    if (escaped) setTimeout(leaveToStaff, 0, message, onClosed)
+    else onClosed()
+  }
+  ElMessage.warning({ message, duration: 0, showClose: true, onClose })
+}
 
 /** `failure` is what stands before the reason, its colon included. */
 export function fail(failure: string, reason: string | undefined): false {

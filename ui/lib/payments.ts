@@ -1,3 +1,5 @@
+import type { QueryRows } from '@/common/sql'
+import { readRows } from './read'
 import { insertInto, type SqlExpression, type SqlRow } from './sql'
 
 /** A payment row's number is its own key: booking the same movement again changes nothing. */
@@ -11,3 +13,24 @@ export const insertPayment = (
     { transaction_no: no, out_trade_no: no, status: 'success', ...row },
     { sql: `${sql} ON CONFLICT (transaction_no) DO NOTHING`, params },
   )
+
+/** Other writers keep plain text in `extra_data`, on which the JSON functions would fail. */
+export const noteSql = (key: string) => `IIF(json_valid(extra_data), extra_data ->> '${key}', NULL)`
+
+/** What guests have paid online in the last days, and neither a sale nor a person has settled. */
+export const readUnbookedPayments = (query: QueryRows) =>
+  readRows<{ outTradeNo: string; platformOrderNo: string; amount: number }>(
+    query,
+    `SELECT order_no AS outTradeNo, platform_order_no AS platformOrderNo, amount
+     FROM online_payment_orders
+     WHERE status = 'success' AND error_msg IS NULL AND created_at >= datetime('now', '-3 days')
+       AND order_no NOT IN (
+         SELECT ${noteSql('out_trade_no')} FROM payment_transactions
+         WHERE pay_time >= datetime('now', 'localtime', '-4 days')
+           AND ${noteSql('out_trade_no')} IS NOT NULL)`,
+  )
+
+export const settleUnbooked = (outTradeNo: string) => ({
+  sql: `UPDATE online_payment_orders SET error_msg = '收款未入账，已由员工处理' WHERE order_no = ?`,
+  params: [outTradeNo],
+})

@@ -68,6 +68,20 @@ test('backups are made, listed, exported, imported and deleted', async () => {
   expect(existsSync(filePath)).toBe(false)
 })
 
+test('an import can be imported again and again, and keeps the end of its name', async () => {
+  const { data } = await channels['autoBackup:trigger']('daily')
+  let path = data!.filePath
+  for (let generation = 0; generation < 8; generation++) {
+    answerDialogs(path)
+    const reply = await channels['backup:import']()
+    expect(reply).toMatchObject({ success: true })
+    path = reply.data!.filePath
+  }
+  expect(path.endsWith(data!.fileName.replace(/^.*_daily/, '_daily'))).toBe(true)
+  for (const { filePath } of channels['backup:list']().data)
+    await channels['backup:delete'](filePath)
+})
+
 test('files outside the backup folder are neither deleted nor exported', async () => {
   writeFileSync(elsewhere, '')
   for (const [reply, error] of [

@@ -132,6 +132,17 @@ export async function exportBackup(path: string) {
   return { message: '导出成功', data: fileFacts(filePath) }
 }
 
+/** Most file systems take names of 255 bytes, and a file that is being written has a longer one. */
+const LONGEST_NAME = 240
+
+/** Ends with the old name, or with as much of it as fits: it grows with every import of an import. */
+function importPath(source: string): string {
+  const path = newBackupPath(getSystemInfo(), '_', '导入')
+  const room = LONGEST_NAME - Buffer.byteLength(basename(path))
+  const end = Buffer.from(basename(source)).subarray(-room).toString()
+  return path + end.replace(/^\uFFFD+/, '')
+}
+
 export async function importBackup() {
   const {
     filePaths: [source = ''],
@@ -149,7 +160,7 @@ export async function importBackup() {
   check(existsSync(source), 'FILE_NOT_FOUND', '所选文件不存在')
   check(isReadable(source), 'FILE_NOT_READABLE', '文件无法读取，请检查文件权限')
   check(sizeOf(source) > 0, 'FILE_EMPTY', '文件为空，无法导入')
-  const destination = newBackupPath(getSystemInfo(), `_${basename(source)}`, '导入')
+  const destination = importPath(source)
   await copyWhole(source, destination, { code: 'IMPORT', name: '导入' })
   // On Windows the copy has kept its source's time, and would be listed among the old ones.
   const now = new Date()

@@ -98,6 +98,7 @@ test.each([
     other.prepare('SELECT * FROM orders').all()
     expect(await channels[`backup:${way}`](backup)).toMatchObject({ success: false, error })
     other.close()
+    expect(readdirSync(inBackups(''))).toEqual([basename(backup)])
     sell('next')
     expect(sales()).toEqual(['next'])
   },
@@ -140,16 +141,16 @@ function foreignDatabase(path: string): void {
   db.close()
 }
 
-test.each(brokenFiles)('%s leaves the store as it was', async (_, breakIt, way, error) => {
-  sell('mine')
+test.each(brokenFiles)('%s costs the store nothing', async (_, breakIt, way, error) => {
   const path = await backupOf('create')
   breakIt(path)
   const reply = await channels[`backup:${way}`](path)
   expect(reply).toMatchObject({ success: false, error: expect.stringContaining(error) })
   rmSync(`${getDbPath()}.new`, { recursive: true, force: true })
-  expect(readdirSync(join(store.dataDir, 'database'))).toEqual(['mensaro.db'])
-  init()
-  expect(sales()).toEqual(['mine'])
+  expect(readdirSync(inBackups(''))).toEqual([basename(path)])
+  expect(readdirSync(join(store.dataDir, 'database')).join()).not.toContain('new')
+  sell('next')
+  expect(sales()).toEqual(['next'])
 })
 
 test.each([

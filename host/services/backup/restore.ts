@@ -1,14 +1,25 @@
-import { closeSync, createReadStream, existsSync, openSync, readSync, statSync } from 'node:fs'
+import {
+  closeSync,
+  createReadStream,
+  existsSync,
+  openSync,
+  readSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { basename } from 'node:path'
 import { megabytes } from '@/common/fileSize'
 import { getDb, getDbPath } from '@/host/db'
+import type { Connection } from '@/host/db/connection'
 import {
+  adjustDraft,
   buildDraft,
   closeStore,
   installDraft,
   isDamage,
   makeSafetyCopy,
   removeDraft,
+  resumeStore,
   type BackupFormat,
 } from '@/host/db/restore'
 import { avoidUsedIds, readIdCounters } from '@/host/services/sync/idCounters'
@@ -81,18 +92,35 @@ const wordings = {
   sql: { closing: notReplaced, building: notLoaded, damaged: notLoaded, installing: notReplaced },
 }
 
-/** Puts a backup in the store's place, or leaves the store as it is. */
+/** What the restored store has to know when it takes the place of `live`, whose file may be gone. */
+function takeOver(restored: Connection, live: Connection | undefined): void {
+  avoidUsedIds(restored, live && readIdCounters(live))
+}
+
+let replacing = false
+
+/**
+ * Puts a backup in the store's place, or leaves the store as it is. Sales go on until the new store
+ * is complete, so that a file that is none costs nothing.
+ */
 async function replaceStore(source: string, format: BackupFormat) {
   const { closing, building, damaged, installing } = wordings[format]
-  const safetyCopy = existsSync(getDbPath()) ? await copyStoreAside() : undefined
-  const liveIds = safetyCopy && readIdCounters(getDb())
-  await step(...closing, closeStore)
+  check(!replacing, 'PRE_RESTORE_BACKUP_FAILED', '正在恢复其他备份，恢复操作已取消')
+  replacing = true
+  let safetyCopy: Awaited<ReturnType<typeof copyStoreAside>> | undefined
   try {
-    await buildDraft(source, format, (draft) => avoidUsedIds(draft, liveIds)).catch((error) => {
+    await buildDraft(source, format).catch((error) => {
       throw refusalFor(error, ...(isDamage(error) ? damaged : building), { source })
     })
+    if (existsSync(getDbPath())) safetyCopy = await copyStoreAside()
+    await step(...building, () => adjustDraft((draft) => takeOver(draft, safetyCopy && getDb())))
+    await step(...closing, closeStore)
     await step(...installing, installDraft, { source })
+  } catch (error) {
+    if (resumeStore() && safetyCopy) rmSync(safetyCopy.autoBackupPath, { force: true })
+    throw error
   } finally {
+    replacing = false
     await removeDraft().catch(console.warn)
   }
   return { restoredFrom: basename(source), ...safetyCopy }

@@ -18,6 +18,9 @@ function kindOf({ fileName }: BackupFile): string {
   return [DAILY, WEEKLY, AUTO].find((kind) => fileName.includes(`_${kind}_`)) ?? MANUAL
 }
 
+export const newestBackupOf = (kind: string): BackupFile | undefined =>
+  listBackups().find((file) => kindOf(file) === kind)
+
 const automaticBackups = () => listBackups().filter((file) => kindOf(file) !== BACKUP_TYPES.MANUAL)
 
 const isLimit = (value: number | null): value is number => typeof value === 'number' && value >= 0

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { messageOf } from '@/common/error'
+import { tillWindows } from '@/host/windows/till'
 import { quit, restart } from '@/shell/app'
 import { showMessageBox } from '@/shell/dialogs'
 import { pageProcesses } from '@/shell/pageGone'
@@ -16,7 +17,8 @@ async function offerRestart(error: unknown, uploaded: boolean): Promise<void> {
       message: '应用遇到了一个错误',
       detail: `错误信息：${messageOf(error)}\n\n${fate}`,
       buttons: ['重启应用', '继续运行', '退出'],
-      defaultId: 0,
+      // A scanner's Enter presses it, and must not end a till that is in use.
+      defaultId: tillWindows().length > 0 ? 1 : 0,
       cancelId: 1,
     })
     if (answer === 0) restart()

@@ -3,9 +3,9 @@ import type { Id } from '@/common/id'
 import { isRecord } from '@/common/json'
 import type { PaymentChannel, PaymentResult } from '@/host/bridge/events'
 import { enabledAccount } from './config'
-import { addRecord, recordClosed, recordResult, tryToRecord } from './records'
+import { addRecord, readPending, recordClosed, recordResult, tryToRecord } from './records'
 import { sendRequest } from './relay'
-import { announceResult, startPoller } from './results'
+import { announceResult, startPoller, stopPolling } from './results'
 
 interface Payment {
   outTradeNo: string
@@ -120,10 +120,21 @@ export async function closeOrder(orderNo: string) {
   return reply
 }
 
-export function startPolling(orderNo: string): void {
-  if (!enabledAccount()) return
+function followPayment(orderNo: string, isExpired: boolean): void {
   startPoller(orderNo, async () => {
     const reply = await queryOrder(orderNo)
-    if (reply.success && reply.data.status !== 'pending') announceResult(orderNo, reply.data)
+    if (!reply.success) return
+    if (reply.data.status !== 'pending') announceResult(orderNo, reply.data)
+    else if (isExpired) stopPolling(orderNo)
   })
+}
+
+export function startPolling(orderNo: string): void {
+  if (enabledAccount()) followPayment(orderNo, false)
+}
+
+/** Asks what became of the payments that the host left behind when it ended, as in a power cut. */
+export async function followPendingPayments(): Promise<void> {
+  if (!enabledAccount()) return
+  for (const { orderNo, isExpired } of readPending()) followPayment(orderNo, isExpired === 1)
 }

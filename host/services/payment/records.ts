@@ -54,6 +54,14 @@ export function recordClosed(orderNo: string): void {
   )
 }
 
+/** The payments of the last days whose outcome the store does not know, and whether their codes are old. */
+export const readPending = () =>
+  query<{ orderNo: string; isExpired: number }>(
+    `SELECT platform_order_no AS orderNo, created_at < datetime('now', '-5 minutes') AS isExpired
+     FROM online_payment_orders
+     WHERE status = 'pending' AND platform_order_no <> '' AND created_at >= datetime('now', '-3 days')`,
+  )
+
 /** For what holds with or without its record: a payment told as failed would be taken again. */
 export function tryToRecord(write: () => void): void {
   try {

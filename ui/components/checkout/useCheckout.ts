@@ -1,8 +1,8 @@
 import { ElMessage } from 'element-plus'
 import { computed, reactive, ref } from 'vue'
 import { messageOf } from '@/common/error'
-import { roundTo, yuanText } from '@/common/money'
-import { fail, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
+import { roundTo } from '@/common/money'
+import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
@@ -12,6 +12,7 @@ import { addLog } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
+import { tellUnbooked } from '@/ui/core/unbookedPayments'
 import { readClaims } from '@/ui/lib/checkout/claims'
 import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
 import { findObstacle } from '@/ui/lib/checkout/obstacles'
@@ -175,7 +176,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   async function submitCheckout(online?: PaidOnline) {
     if (online) {
       // A code may have been paid after the cashier had given it up.
-      if (hasLeft || paid.value || submitting.value || committed) return warnOfUnbooked(online)
+      if (hasLeft || paid.value || submitting.value || committed) return tellUnbooked(online)
       paid.value = online
     }
     if (submitting.value) return
@@ -220,7 +221,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       paymentSent = !!paid.value
       if ((await storeOrderOnce(order, statements)) === 'found') {
         ElMessage.warning('本单此前已入账，请勿重复收款')
-        if (isNewPayment && paid.value) warnOfUnbooked(paid.value)
+        if (isNewPayment && paid.value) tellUnbooked(paid.value)
       }
 
       committed = true
@@ -251,19 +252,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     }
   }
 
-  function warnOfUnbooked({ amount, payment }: PaidOnline) {
-    const number = payment?.platformOrderNo ?? payment?.outTradeNo ?? '无'
-    leaveToStaff(
-      `收款未入账：已在线收款 ${yuanText(amount)}，平台单号：${number}。请核实后退款，或重新结账时勿再次收款`,
-    )
-  }
-
   /** A payment that reached no order must not be forgotten with the dialog. */
   function leave() {
     hasLeft = true
     // Only now may the cart's price follow the points that the member really has.
     if (memberInfo) Object.assign(memberInfo, account)
-    if (paid.value && !committed) warnOfUnbooked(paid.value)
+    if (paid.value && !committed) tellUnbooked(paid.value)
   }
 
   return {

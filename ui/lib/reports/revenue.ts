@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
+import { noteSql } from '@/ui/lib/payments'
 import { readRows } from '@/ui/lib/read'
 import { marksFor } from '@/ui/lib/sql'
 import { addUp, inSpanSql, readInPieces, sumFenSql, sumOf, type Span } from './span'
@@ -21,9 +22,6 @@ export const countedLinesSql = `FROM orders o CROSS JOIN order_items i ON i.orde
 
 /** The payment rows `p` that count as refunds in a span, in whatever state they are. */
 export const countedRefundsSql = `p.trade_type = 'refund' AND ${inSpanSql('p.refund_time')}`
-
-/** Other writers keep plain text in `extra_data`, on which the JSON functions would fail. */
-const noteSql = (key: string) => `IIF(json_valid(extra_data), extra_data ->> '${key}', NULL)`
 
 /**
  * What the order with this alias was sold for. Returning a dish of a paid order lowers its

@@ -52,5 +52,10 @@ export async function planClearing(query: QueryRows, isKnownToHeadOffice: boolea
       params: restarted,
     },
   ]
+  // Their sales have just gone, and would be missed.
+  if (present.some(({ name }) => name === 'online_payment_orders'))
+    statements.push({
+      sql: `UPDATE online_payment_orders SET error_msg = '业务数据已清空' WHERE error_msg IS NULL`,
+    })
   return { tableCount: tables.length, statements }
 }

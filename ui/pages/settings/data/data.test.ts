@@ -19,7 +19,13 @@ vi.mock('element-plus', async () => {
 
 let db: Connection
 const count = (table: string) => db.prepare(`SELECT COUNT(*) AS n FROM ${table}`).get()!.n
-const backup = { create: vi.fn(), import: vi.fn(), restore: vi.fn(), restoreSql: vi.fn() }
+const backup = {
+  create: vi.fn(),
+  import: vi.fn(),
+  delete: vi.fn(),
+  restore: vi.fn(),
+  restoreSql: vi.fn(),
+}
 const refused = (message: string, error = 'FAILED') => ({ success: false, message, error })
 
 beforeEach(() => {
@@ -91,6 +97,7 @@ test('a failed restore that leaves the store closed says that too', async () => 
   })
   await restoreBackup()
   expect(told).toEqual(['已自动回滚', expect.stringContaining('not open')])
+  expect(backup.delete).toHaveBeenCalledWith('a.sql')
   expect(localStorage.getItem('cashier_cache')).toBe('{}')
 })
 

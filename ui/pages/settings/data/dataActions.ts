@@ -77,6 +77,8 @@ async function importAndRestore(): Promise<string | false> {
   const reply = await (isSql ? backup.restoreSql : backup.restore)(copy.data.filePath)
   if (!reply.success) {
     failWith(reply, '恢复失败')
+    // It is as large as the store, and still lies where it was chosen.
+    await backup.delete(copy.data.filePath)
     // The store is as it was, but may have been closed on the way.
     const probe = await dbGet('SELECT 1')
     return !probe.success && fail('', probe.error)
@@ -90,7 +92,7 @@ async function importAndRestore(): Promise<string | false> {
     `恢复的备份: ${data.restoredFrom} ${isSql ? '（标准备份）' : '（快速备份）'}`,
     ...('restoredSize' in data ? [`文件大小: ${data.restoredSize} MB`] : []),
     '',
-    '重要提示：请立即重启应用以使更改生效！',
+    '重要提示：关闭本提示后应用将退出，请立即重启应用以使更改生效！',
     '恢复前的数据已自动备份到：',
     data.autoBackupName,
   ].join('\n')
@@ -103,7 +105,9 @@ export async function restoreBackup(): Promise<void> {
     '恢复备份失败：',
     importAndRestore,
   )
-  if (outcome) await showNotice(outcome, '恢复成功', '我知道了', 'success')
+  if (!outcome) return
+  await showNotice(outcome, '恢复成功', '我知道了', 'success')
+  await window.mensaro.quit()
 }
 
 async function backUpAndClear(): Promise<boolean> {

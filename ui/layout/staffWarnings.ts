@@ -1,0 +1,25 @@
+import { onScopeDispose } from 'vue'
+import { leaveToStaff } from '@/ui/core/actions'
+import { hasPermission } from '@/ui/core/staff/permissions'
+import { tellForgottenPayments } from '@/ui/core/unbookedPayments'
+
+const LOOK_EVERY = 30_000
+
+/** Tells whoever is signed in of what went wrong while nobody watched. */
+export function useStaffWarnings(): void {
+  let toldFailure: string | undefined
+
+  async function tellBackupFailure() {
+    if (!hasPermission('manage_backup')) return
+    const failure = await window.mensaro.autoBackup.getFailure()
+    if (failure && failure !== toldFailure)
+      leaveToStaff(`${failure}。请检查磁盘空间，并手动备份一次`)
+    toldFailure = failure
+  }
+
+  const look = () =>
+    void Promise.all([tellForgottenPayments(), tellBackupFailure()]).catch(console.error)
+  look()
+  const timer = setInterval(look, LOOK_EVERY)
+  onScopeDispose(() => clearInterval(timer))
+}
