@@ -37,8 +37,8 @@ test('a manager adds an account, which signs in with exactly the rights it was g
 
   await page.waitForSelector(rowOf('周敏'))
   await press('权限', `${rowOf('周敏')} td:last-child`)
-  await press('收银台')
-  await press('预订管理')
+  await press('收银台', '.el-dialog')
+  await press('预订管理', '.el-dialog')
   await press('保存权限')
   await says('权限配置已保存')
 
