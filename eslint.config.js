@@ -11,6 +11,7 @@ const subjects = [
   'members',
   'marketing',
   'orders',
+  'pricing',
   'tables',
   'refunds',
   'cart',

@@ -2,8 +2,8 @@ import type { Id } from '@/common/id'
 import type { Attribution, FullGiftActivity, MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
-import type { CartTable } from '@/ui/lib/tables/table'
 
 /** What is to be paid for: a cart, or the open order of a table. Amounts are in yuan. */
 export interface CheckoutRequest {

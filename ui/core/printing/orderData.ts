@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { OrderData } from '@/host/services/printing/printJob'
 import { dbGet } from '@/ui/core/database'
-import { composeBill } from '@/ui/lib/printing/bill'
+import { composeBill } from '@/ui/lib/pricing/bill'
 import {
   defaultCaption,
   formatSpecText,
@@ -69,5 +69,6 @@ export async function buildPrintOrderData(
     additionalFees: bill.fees,
     paymentMethod: bill.payMethod,
     totals: bill.totals,
+    remark: order.remark,
   }
 }

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { pricedCartKey } from '@/ui/lib/pricing/priceCart'
 import { emptyCart, type CartState } from './cart'
 import {
   forgetOrderOfLines,
@@ -26,7 +27,6 @@ import {
   switchOrderMode,
 } from './cartOperations'
 import { comboLines, refuseCombo, type ComboItem } from './comboLines'
-import { pricedCartKey } from './pricing'
 import { packCart, unpackCart } from './savedCart'
 
 const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }

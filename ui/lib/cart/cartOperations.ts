@@ -9,10 +9,11 @@ import type { CartMember } from '@/ui/lib/members/members'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { hasKeptPrice } from '@/ui/lib/pricing/priceCart'
+import { type OrderMode } from '@/ui/lib/pricing/pricedCart'
 import { readRow } from '@/ui/lib/read'
-import type { CartTable } from '@/ui/lib/tables/table'
-import { asNewLine, emptyCart, type CartState, type OrderMode } from './cart'
-import { hasKeptPrice } from './pricing'
+import { asNewLine, emptyCart, type CartState } from './cart'
 
 const birthdayRate = 8.8
 

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
 import {
   isOnlineOrder,
@@ -11,9 +12,9 @@ import {
   type StoredLine,
 } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
+import { chargedTable } from '@/ui/lib/pricing/charges'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
-import type { CartTable } from '@/ui/lib/tables/table'
 import type { ResumedOrder } from './cart'
 
 const toCartLine = (line: StoredLine): CartLine => ({
@@ -55,7 +56,7 @@ export function toResumedOrder(
     updatedAt: order.updated_at,
     orderStatus: order.status,
     orderTime: order.order_time,
-    table,
+    table: chargedTable(table, order, lines),
     member,
     guestCount: order.guest_count || 1,
     discountRate: toTenths(order.discount_rate),

@@ -4,10 +4,10 @@ import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
 import { noPromotions } from '@/ui/lib/marketing/promotions'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
+import type { PricingRules } from '@/ui/lib/pricing/priceCart'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
 import { dishLine } from './cartOperations'
-import type { PricingRules } from './pricing'
 import { readLastOrder, reuseOrder } from './reuseOrder'
 import {
   clearedTooLateMessage,
@@ -26,6 +26,7 @@ const rules: PricingRules = {
   ...noPromotions(),
   pointsDeductionConfig: { enabled: true, ratio: 100 },
   feeConfigs: [],
+  seatedTables: [],
 }
 
 let db: Connection

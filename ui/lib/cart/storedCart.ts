@@ -1,13 +1,21 @@
 import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { orderDiscountFen } from '@/ui/lib/orders/orderAmounts'
 import {
   takenMessage,
   toStoredRate,
   writeOrderFees,
   writeOrderLines,
 } from '@/ui/lib/orders/orderRows'
+import { orderDiscountFen } from '@/ui/lib/pricing/orderAmounts'
+import {
+  hasKeptPrice,
+  priceCart,
+  pricedCartKey,
+  type CartPrice,
+  type PricingRules,
+} from '@/ui/lib/pricing/priceCart'
+import { guestsOf } from '@/ui/lib/pricing/pricedCart'
 import {
   insertInto,
   isOpenSql,
@@ -18,14 +26,7 @@ import {
   type SqlRow,
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
-import { emptyCart, guestsOf, type CartState, type ResumedOrder } from './cart'
-import {
-  hasKeptPrice,
-  priceCart,
-  pricedCartKey,
-  type CartPrice,
-  type PricingRules,
-} from './pricing'
+import { emptyCart, type CartState, type ResumedOrder } from './cart'
 
 /** Why the cart can't be placed or paid yet, or null. */
 export function findMissingChoice(cart: CartState): string | null {

@@ -135,6 +135,22 @@ function usesOf(kind: RuleKind, id: Id): SqlExpression {
   return { sql: 'order_activities WHERE activity_type = ? AND activity_id = ?', params: [kind, id] }
 }
 
+/** The promotion or the offer that hands out the coupon. */
+export async function giverOf(query: QueryRows, couponId: Id): Promise<string | undefined> {
+  const found = await readRow<{ giver: string }>(
+    query,
+    `SELECT '满赠活动「' || name || '」' AS giver FROM full_gift_activities
+     WHERE gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
+       THEN CAST(json_extract(gift_value, '$.coupon_id') AS TEXT) END
+     UNION ALL
+     SELECT '积分兑换「' || name || '」' FROM points_exchange_items
+     WHERE type = 'coupon' AND type_id = ? AND local_modified IS NOT -2
+     LIMIT 1`,
+    [couponId, couponId],
+  )
+  return found?.giver
+}
+
 export async function countUses(query: QueryRows, kind: RuleKind, id: Id): Promise<number> {
   const { sql, params } = usesOf(kind, id)
   return (await readRow<{ uses: number }>(query, `SELECT COUNT(*) AS uses FROM ${sql}`, params))!

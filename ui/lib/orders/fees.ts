@@ -4,6 +4,7 @@ import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
+import { isRoom, type CartTable } from './cartTable'
 
 export interface FeeRecord {
   fee_config_id: Id | null
@@ -64,15 +65,14 @@ function chargeFee(rule: FeeRule, { subtotal = 0, peopleCount = 1 }: FeeBasis): 
 }
 
 /** Rates that were frozen with the order decide alone; without any, the configurations do. */
-export function chargeFees(
+export const feeRules = (
   configs: FeeConfig[],
-  basis: FeeBasis,
+  orderType = 'dine_in',
   frozen: FeeRule[] = [],
-): FeeRecord[] {
-  const { orderType = 'dine_in' } = basis
-  const applies = (config: FeeConfig) => feeApplies(config, orderType)
-  return (frozen.length ? frozen : configs.filter(applies)).map((rule) => chargeFee(rule, basis))
-}
+): FeeRule[] => (frozen.length ? frozen : configs.filter((config) => feeApplies(config, orderType)))
+
+export const chargeFees = (rules: FeeRule[], basis: FeeBasis): FeeRecord[] =>
+  rules.map((rule) => chargeFee(rule, basis))
 
 export const readFeeConfigs = (query: QueryRows): Promise<FeeConfig[]> =>
   readRows(query, feeConfigsSql)
@@ -85,7 +85,7 @@ export const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRe
     [orderNo],
   )
 
-const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
+export const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
 
 export const readFrozenFees = async (query: QueryRows, orderNo: string): Promise<FeeRule[]> =>
   (await readStoredFees(query, orderNo)).filter(isFrozen)
@@ -94,7 +94,7 @@ export const readFrozenFees = async (query: QueryRows, orderNo: string): Promise
 export const computeAdditionalFees = async (
   query: QueryRows,
   basis: FeeBasis,
-): Promise<FeeRecord[]> => chargeFees(await readFeeConfigs(query), basis)
+): Promise<FeeRecord[]> => chargeFees(feeRules(await readFeeConfigs(query), basis.orderType), basis)
 
 /** A closed order's fee without a frozen rate: a percentage follows the subtotal, others stand. */
 function keepFee(fee: FeeRecord, { subtotal = 0 }: FeeBasis): FeeRecord {
@@ -130,8 +130,8 @@ export async function computeOrderAdditionalFees(
   if (order && !order.is_open) {
     return stored.map((fee) => (isFrozen(fee) ? chargeFee(fee, basis) : keepFee(fee, basis)))
   }
-  const frozen = stored.filter(isFrozen)
-  return chargeFees(order?.has_combo ? [] : await readFeeConfigs(query), basis, frozen)
+  const configs = order?.has_combo ? [] : await readFeeConfigs(query)
+  return chargeFees(feeRules(configs, basis.orderType, stored.filter(isFrozen)), basis)
 }
 
 /** Writes an order's fees; a configuration's row keeps the rate with which it was first written. */
@@ -172,3 +172,14 @@ export function buildFeeUpsertSqls({
 
 export const sumFees = (fees?: Pick<FeeRecord, 'amount'>[] | null): number =>
   (fees ?? []).reduce((sum, fee) => sum + Number(fee.amount ?? 0), 0)
+
+/** In yuan, for dishes that cost this much after all reductions. No combo is charged with one. */
+export function roomFee(
+  table: CartTable | null | undefined,
+  hasCombo: boolean,
+  dishes: number,
+): number {
+  if (!table || hasCombo || !isRoom(table) || table.service_fee_enabled !== 1) return 0
+  const fee = Number(table.service_fee ?? 0)
+  return table.service_fee_type === 'percentage' ? (Math.max(0, dishes) * fee) / 100 : fee
+}

@@ -12,7 +12,7 @@ import {
 } from '@/ui/lib/sql'
 import { hasCombo, type CartLine } from './cartLine'
 import { buildFeeUpsertSqls, type FeeRecord } from './fees'
-import { lineSubtotalFen } from './orderAmounts'
+import { lineSubtotalFen } from './lineAmounts'
 
 export const takenMessage = '该订单已在其他窗口被取用或修改，请刷新后重新取单'
 
@@ -123,13 +123,10 @@ export async function isStoredAs(query: QueryRows, order: WrittenOrder): Promise
   return describeLines(lines) === describeLines(order.lines)
 }
 
-/**
- * Writes the fees charged with the lines. The cashier charges a combo without any, so none may
- * stay; a table that was merged or split can have both.
- */
+/** Writes the fees charged with the lines. A combo is charged without any, so none may stay. */
 export function writeOrderFees(
   orderNo: string,
-  lines: Pick<CartLine, 'combo_id'>[],
+  lines: Parameters<typeof hasCombo>[0],
   fees: FeeRecord[],
 ): GuardedStatement[] {
   if (!fees.length && hasCombo(lines)) {

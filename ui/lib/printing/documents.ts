@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import { formatDate } from '@/ui/lib/format'
 import { html, type Markup } from '@/ui/lib/html'
+import type { BilledLine, BilledOrder } from '@/ui/lib/pricing/bill'
 
 export interface PrintTemplate {
   id?: Id
@@ -19,50 +20,23 @@ export interface TemplateData extends Section {
   content?: Section
 }
 
-export interface PrintedFee {
-  fee_name: string
-  amount: number
-}
-
-export interface PrintedOrder {
+/** An order as paper shows it; its bill is composed from the same fields. */
+export interface PrintedOrder extends BilledOrder {
   order_no: string
-  /** Left out, the order is paid. */
-  status?: string | null
   customer_no?: string | null
   table_no?: string | null
   order_time?: string | null
   created_at?: string | Date | null
   member_name?: string | null
-  /** In tenths: 10 is none, 8.8 is 12 % off. */
-  discount_rate?: number | null
-  original_amount?: number | null
-  /** Stored also when a promotion took its place. */
-  discount_amount?: number | null
-  wipe_zero_amount?: number | null
-  points_deduction_amount?: number | null
-  service_fee?: number | null
-  final_amount?: number | null
-  /** All but the room's, which is the service fee. */
-  fees?: PrintedFee[]
-  promotions?: { name: string; amount: number }[]
-  full_gift?: string
-  /** The part that a reservation's deposit paid. */
-  deposit?: number | null
-  pay_method?: string | null
-  payment_method?: string | null
+  /** For the kitchen, about all dishes. */
+  remark?: string | null
 }
 
-export interface PrintedLine {
+export interface PrintedLine extends BilledLine {
   id?: Id
   dish_name?: string | null
-  quantity: number
-  price?: number | null
-  /** Yuan before the line's own discount, in tenths; without it price × quantity. */
-  subtotal?: number | null
-  discount_rate?: number | null
   combo_name?: string | null
   category_name?: string | null
-  is_gift?: number | boolean | null
   is_added?: number | boolean | null
   kitchen_printed?: number | null
   status?: number | null

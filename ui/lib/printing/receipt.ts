@@ -1,6 +1,6 @@
 import { yuanText } from '@/common/money'
 import { html, type Markup } from '@/ui/lib/html'
-import { composeBill, type TotalRow } from './bill'
+import { composeBill, type TotalRow } from '@/ui/lib/pricing/bill'
 import {
   defaultCaption,
   formatSpecText,

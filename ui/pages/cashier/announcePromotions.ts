@@ -1,7 +1,7 @@
 import { watch, type Ref } from 'vue'
 import { yuanText } from '@/common/money'
 import { succeed } from '@/ui/core/actions'
-import type { CartPrice } from '@/ui/lib/cart/pricing'
+import type { CartPrice } from '@/ui/lib/pricing/priceCart'
 
 type Notice = () => string | false | null | undefined
 

@@ -1,8 +1,9 @@
 import { toRaw } from 'vue'
 import type { CheckoutRequest } from '@/ui/components/checkout/request'
-import { guestsOf, type CartState } from '@/ui/lib/cart/cart'
-import type { CartPrice } from '@/ui/lib/cart/pricing'
+import { type CartState } from '@/ui/lib/cart/cart'
 import { storedDiscount } from '@/ui/lib/cart/storedCart'
+import type { CartPrice } from '@/ui/lib/pricing/priceCart'
+import { guestsOf } from '@/ui/lib/pricing/pricedCart'
 
 /** The cart as it is now; later edits do not reach the checkout. */
 export const checkoutRequest = (cart: CartState, price: CartPrice): CheckoutRequest => ({

@@ -2,7 +2,7 @@ import { bench } from 'vitest'
 import { reactive } from 'vue'
 import { emptyCart } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
-import { priceCart, type PricingRules } from '@/ui/lib/cart/pricing'
+import { priceCart, type PricingRules } from '@/ui/lib/pricing/priceCart'
 
 const anyDish = { scope_type: 'all', scope_ids: '[]' }
 const ids = (first: number) => JSON.stringify(Array.from({ length: 20 }, (_, i) => first + i))
@@ -60,6 +60,7 @@ const rules: PricingRules = {
   ],
   pointsDeductionConfig: { enabled: true, ratio: 100 },
   feeConfigs: [],
+  seatedTables: [],
   memberLevels: [],
 }
 

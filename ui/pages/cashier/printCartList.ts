@@ -3,11 +3,11 @@ import { fail, refuse, succeed } from '@/ui/core/actions'
 import { printReceiptCopies } from '@/ui/core/printing/receipts'
 import { getCurrentOperatorId } from '@/ui/core/staff/user'
 import type { CartState } from '@/ui/lib/cart/cart'
-import type { CartPrice } from '@/ui/lib/cart/pricing'
 import { storedDiscount } from '@/ui/lib/cart/storedCart'
 import { formatDate } from '@/ui/lib/format'
 import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
 import { plainReason } from '@/ui/lib/plainReason'
+import type { CartPrice } from '@/ui/lib/pricing/priceCart'
 import type { PrintedLine } from '@/ui/lib/printing/documents'
 
 async function print(cart: CartState, price: CartPrice) {

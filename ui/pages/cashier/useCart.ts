@@ -10,13 +10,7 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
-import {
-  beginningOf,
-  emptyCart,
-  isLeftOver,
-  type CartState,
-  type ResumedOrder,
-} from '@/ui/lib/cart/cart'
+import { emptyCart, isLeftOver, type CartState, type ResumedOrder } from '@/ui/lib/cart/cart'
 import {
   canRedo,
   canUndo,
@@ -29,7 +23,6 @@ import {
 } from '@/ui/lib/cart/cartHistory'
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
-import { computeCouponBlockReasons, meetsCouponThreshold, priceCart } from '@/ui/lib/cart/pricing'
 import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
@@ -37,6 +30,12 @@ import { rereadAccount } from '@/ui/lib/members/members'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import {
+  computeCouponBlockReasons,
+  meetsCouponThreshold,
+  priceCart,
+} from '@/ui/lib/pricing/priceCart'
+import { beginningOf } from '@/ui/lib/pricing/pricedCart'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'

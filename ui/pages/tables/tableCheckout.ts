@@ -4,7 +4,7 @@ import { fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
-import { readChargedFees } from '@/ui/lib/orders/orderAmounts'
+import { readChargedFees } from '@/ui/lib/pricing/orderAmounts'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
 
 /** A table pays the amounts that its order has stored; nothing is priced anew. */

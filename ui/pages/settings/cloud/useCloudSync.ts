@@ -29,7 +29,7 @@ export function useCloudSync() {
     const status = await sync.getStatus()
     setDeviceNo(status.deviceNo)
     const conflictStrategy = await sync.getConflictStrategy()
-    if (status.enabled || !stored.value) return { ...status, conflictStrategy }
+    if (status.isRunning || !stored.value) return { ...status, conflictStrategy }
     // While sync is off, somebody may be typing the connection.
     const { serverUrl, storeId, deviceName } = form
     return { ...status, serverUrl, storeId, deviceName, conflictStrategy: form.conflictStrategy }

@@ -1,7 +1,42 @@
 import { fenText, toFen, toYuan, yuanText } from '@/common/money'
-import { computeItemsOriginalFen } from '@/ui/lib/orders/orderAmounts'
 import { payMethodLabel } from '@/ui/lib/payMethods'
-import type { PrintedFee, PrintedLine, PrintedOrder } from './documents'
+import { computeItemsOriginalFen } from './orderAmounts'
+
+export interface BilledFee {
+  fee_name: string
+  amount: number
+}
+
+export interface BilledOrder {
+  /** Left out, the order is paid. */
+  status?: string | null
+  /** In tenths: 10 is none, 8.8 is 12 % off. */
+  discount_rate?: number | null
+  original_amount?: number | null
+  /** Stored also when a promotion took its place. */
+  discount_amount?: number | null
+  wipe_zero_amount?: number | null
+  points_deduction_amount?: number | null
+  service_fee?: number | null
+  final_amount?: number | null
+  /** All but the room's, which is the service fee. */
+  fees?: BilledFee[]
+  promotions?: { name: string; amount: number }[]
+  full_gift?: string
+  /** The part that a reservation's deposit paid. */
+  deposit?: number | null
+  pay_method?: string | null
+  payment_method?: string | null
+}
+
+export interface BilledLine {
+  quantity: number
+  price?: number | null
+  /** Yuan before the line's own discount, in tenths; without it price × quantity. */
+  subtotal?: number | null
+  discount_rate?: number | null
+  is_gift?: number | boolean | null
+}
 
 export interface TotalRow {
   label: string
@@ -9,10 +44,10 @@ export interface TotalRow {
 }
 
 /** What the guest pays for, as every kind of printer lays it out. */
-interface Bill {
+interface Bill<Line extends BilledLine> {
   /** With the amounts that add up to the first total: after a line's own discount, 0 for a gift. */
-  lines: PrintedLine[]
-  fees: PrintedFee[]
+  lines: (Line & { subtotal: number })[]
+  fees: BilledFee[]
   /** From the dishes to what is paid, which is the last. */
   totals: TotalRow[]
   /** Whether the order's discount was given, and not a promotion in its place. */
@@ -21,23 +56,23 @@ interface Bill {
   payMethod: string
 }
 
-const isPaid = ({ status }: PrintedOrder): boolean =>
+const isPaid = ({ status }: BilledOrder): boolean =>
   ['completed', 'partial_refunded', 'refunded'].includes(status ?? 'completed')
 
 const sumFen = (rows: { amount: number }[]): number =>
   rows.reduce((sum, { amount }) => sum + toFen(amount), 0)
 
-const printedFen = (line: PrintedLine): number =>
+const printedFen = (line: BilledLine): number =>
   computeItemsOriginalFen([{ ...line, price: line.price ?? 0 }])
 
 /** An order that was emptied, but for a gift, and paid back still has its room's fee on record. */
-function feesOf({ fees = [], service_fee, final_amount }: PrintedOrder, lines: PrintedLine[]) {
+function feesOf({ fees = [], service_fee, final_amount }: BilledOrder, lines: BilledLine[]) {
   if (!final_amount && !lines.some(({ subtotal }) => subtotal)) return []
   const amount = Number(service_fee)
   return amount > 0 ? [...fees, { fee_name: '服务费', amount }] : fees
 }
 
-function discountLabel({ discount_rate }: PrintedOrder): string {
+function discountLabel({ discount_rate }: BilledOrder): string {
   const rate = Number(discount_rate)
   return rate > 0 && rate < 10 ? `折扣（${rate}折）` : '折扣'
 }
@@ -46,7 +81,11 @@ function discountLabel({ discount_rate }: PrintedOrder): string {
  * The bill of an order with its lines, but for returned ones. Its totals always add up: what no row
  * explains is one of its own.
  */
-export function composeBill(order: PrintedOrder, sold: PrintedLine[], namesDiscount = true): Bill {
+export function composeBill<Line extends BilledLine>(
+  order: BilledOrder,
+  sold: Line[],
+  namesDiscount = true,
+): Bill<Line> {
   const lines = sold.map((line) => ({ ...line, subtotal: toYuan(printedFen(line)) }))
   const fees = feesOf(order, lines)
   const originalFen = sumFen(lines.map(({ subtotal }) => ({ amount: subtotal })))

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { emptyCart, type CartState } from '@/ui/lib/cart/cart'
 import {
   noPromotions,
   type FullGiftActivity,
@@ -9,14 +10,13 @@ import {
   type TimeDiscount,
 } from '@/ui/lib/marketing/promotions'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { emptyCart, type CartState } from './cart'
 import {
   computeCouponBlockReasons,
   meetsCouponThreshold,
   priceCart,
   pricedCartKey,
   type PricingRules,
-} from './pricing'
+} from './priceCart'
 
 const sunday = '2026-03-01 12:00:00'
 const monday = '2026-03-02 12:00:00'
@@ -124,6 +124,7 @@ const price = (cart: Partial<CartState>, rules: Partial<PricingRules> = {}) =>
       ...noPromotions(),
       pointsDeductionConfig: { enabled: true, ratio: 100 },
       feeConfigs: [],
+      seatedTables: [],
       ...rules,
     },
   )

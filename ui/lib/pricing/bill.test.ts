@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { PrintedLine, PrintedOrder } from '@/ui/lib/printing/documents'
 import { composeBill } from './bill'
-import type { PrintedLine, PrintedOrder } from './documents'
 
 const dish = (price: number, row: Partial<PrintedLine> = {}): PrintedLine => ({
   dish_name: '菜',
