@@ -139,7 +139,7 @@ test('the owner enters three dishes, ten tables, a cashier and a promotion', asy
   await press('保存')
   // Deposits are taken on a page that a cashier does not have by default.
   await press('权限', '.el-table__row:has([aria-label="启用周敏"]) td:last-child')
-  await press('预订管理')
+  await press('预订管理', '.el-dialog')
   await press('保存权限')
   await says('权限配置已保存')
 

@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const { click, press, says, goTo } = onScreen(() => app.page)
+const { click, enter, press, query, run, says, goTo } = onScreen(() => app.page)
 const rowOf = (name: string) => `.el-table__row:has([aria-label="启用${name}"])`
 
 async function openEmployees() {
@@ -37,8 +37,8 @@ test('a manager adds an account, which signs in with exactly the rights it was g
 
   await page.waitForSelector(rowOf('周敏'))
   await press('权限', `${rowOf('周敏')} td:last-child`)
-  await press('收银台')
-  await press('预订管理')
+  await press('收银台', '.el-dialog')
+  await press('预订管理', '.el-dialog')
   await press('保存权限')
   await says('权限配置已保存')
 
@@ -50,6 +50,22 @@ test('a manager adds an account, which signs in with exactly the rights it was g
     '桌台管理',
     '订单管理',
     '预订管理',
+  ])
+})
+
+test('an edit shows what another till has changed meanwhile, and does not undo it', async () => {
+  await signInAs(app.page, '老板')
+  await openEmployees()
+  await press('编辑', `${rowOf('收银员')} td:last-child`)
+  await run(`UPDATE employees SET name = '李明', updated_at = '2030-01-01 09:00:00', local_modified = -1
+             WHERE username = '收银员'`)
+  await enter('密码', 'another one')
+  await press('保存')
+  await says('姓名已在其他地方修改')
+  await press('保存')
+  await says('员工信息更新成功')
+  expect(await query("SELECT name FROM employees WHERE username = '收银员'")).toEqual([
+    { name: '李明' },
   ])
 })
 

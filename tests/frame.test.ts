@@ -88,4 +88,5 @@ test('signing out asks first, and leads to the sign-in page', async () => {
   expect(page.url()).toMatch(/#\/notifications$/)
   await signOut('确定')
   await page.waitForSelector('input[type=password]')
+  await page.waitForSelector('button[title="虚拟键盘"]')
 })

@@ -126,7 +126,11 @@ test('a cash sale goes back by dish, in part and in whole; a lost race says why'
   await till.enter('退款金额', '6.5')
   await till.run('UPDATE orders SET refunded_amount = 1')
   await confirmRefund('退款落库失败：订单状态或已退金额已变化')
+  await till.press('全额退款')
+  await shows('[aria-label="反结账/退款"] .key-amount', '¥95.50')
+  await till.press('取消')
   await till.run('UPDATE orders SET refunded_amount = 0')
+  await fillRefund('6.5', inCash)
   await confirmRefund('退款成功，请确保已退还现金 ¥6.50')
   await expectBooks(90, 590)
 

@@ -123,20 +123,17 @@ test('tabs that are saved untouched change nothing, and no number is drawn twice
 })
 
 test('opening hours are copied between days, and emptied boxes keep their old numbers', async () => {
+  /** A tapped field has selected what it holds. */
   async function typeOver(field: string, text: string) {
     await click(field)
-    // A clock that is still opening moves the selection.
-    await key('End')
-    await app.page.$eval(field, (input) => (input as HTMLInputElement).select())
-    await key('Backspace')
-    await app.page.keyboard.type(text)
+    await (text ? app.page.keyboard.type(text) : key('Backspace'))
     await key('Tab')
   }
   await openSettings()
   await openTab('门店信息')
   await click('.hours .el-switch')
   const monday = '.hours .el-table__row:nth-child(2)'
-  await typeOver(`${monday} [placeholder=结束]`, '02:00')
+  await typeOver(`${monday} [placeholder=结束]`, '200')
   await press('复制到', monday)
   await press('复制到工作日')
   await press('添加时段', monday)

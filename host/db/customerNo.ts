@@ -1,8 +1,7 @@
+import { customerNoPrefixes, type CustomerType } from '@/common/customerNo'
 import { getTodayLocalDate } from '@/common/time'
 import { run } from '.'
 import { readSetting } from './readSetting'
-
-export type CustomerType = 'walk_in' | 'member' | 'reservation'
 
 const saveSetting = (key: string, value: string) =>
   run('UPDATE settings SET value = ?, updated_at = CURRENT_TIMESTAMP WHERE key = ?', [value, key])
@@ -11,7 +10,7 @@ const saveSetting = (key: string, value: string) =>
 export function nextCustomerNo(requested?: CustomerType) {
   const date = getTodayLocalDate()
   const type = requested === 'member' || requested === 'reservation' ? requested : 'walk_in'
-  const prefix = readSetting(`customer_no_prefix_${type}`) || 'A'
+  const prefix = readSetting(`customer_no_prefix_${type}`) || customerNoPrefixes[type]
   if (readSetting('customer_no_last_date') !== date) {
     run(`UPDATE settings SET value = '0', updated_at = CURRENT_TIMESTAMP
       WHERE key GLOB 'customer_no_sequence_*'`)

@@ -1,6 +1,7 @@
+import type { CustomerType } from '@/common/customerNo'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
 import { get, query, run, transaction } from '@/host/db'
-import { nextCustomerNo, type CustomerType } from '@/host/db/customerNo'
+import { nextCustomerNo } from '@/host/db/customerNo'
 import { databaseInfo } from '@/host/db/info'
 import { createAt } from '@/host/services/backup/backups'
 import { answerData, answerDone } from './answer'

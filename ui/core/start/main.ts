@@ -9,7 +9,7 @@ import { focusMarkedFields } from '@/ui/core/dialogs'
 import { createLogger } from '@/ui/core/log'
 import { refreshDeviceNo } from '@/ui/core/orderNo'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
-import { acceptChineseStops, holdMarkedForms } from './numberFields'
+import { acceptChineseStops, holdMarkedForms, selectOnFocus } from './numberFields'
 import { createAppRouter } from './router'
 import './theme.css'
 import { applyStoredUiScale } from '@/ui/core/uiScale'
@@ -33,6 +33,7 @@ try {
   Object.assign(messageConfig, { grouping: true, placement: 'bottom-left', duration: 4000 })
   focusMarkedFields()
   stopAccidents()
+  selectOnFocus()
   acceptChineseStops()
   holdMarkedForms()
   void applyStoredUiScale()

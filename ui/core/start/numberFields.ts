@@ -1,3 +1,12 @@
+/** Who taps a number or a time means to type another; a second tap places the cursor. */
+export function selectOnFocus(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    const field = target as Element
+    if (field.matches('.el-input-number input, .time-field input'))
+      (field as HTMLInputElement).select()
+  })
+}
+
 /** Lets number fields take the stop of a Chinese keyboard, without which "12。5" would be 125. */
 export function acceptChineseStops(): void {
   const replaceStop = (event: InputEvent | CompositionEvent) => {

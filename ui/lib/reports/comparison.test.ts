@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { change, growth, pairDailyRevenue } from './comparison'
+import { byCalendar, change, growth, pairDailyRevenue } from './comparison'
 import { twinAxes } from './twinAxes'
 
 it.each([
@@ -18,6 +18,14 @@ it('sets the days that one period lacks against zeros', () => {
     { dayLabel: '第1天', orderChange: 50, revenueChange: -20 },
     { dayLabel: '第2天', currentOrders: 0, previousRevenue: 50, revenueChange: -100 },
   ])
+})
+
+it('keeps the place of a day that sold nothing', () => {
+  const figures = { orderCount: 2, netAmount: 50 }
+  const days = ['2026-12-22', '2026-12-24'].map((date) => ({ date, ...figures }))
+  const places = byCalendar(days, '2026-12-21').map(({ orderCount }) => orderCount)
+  expect(places).toEqual([0, 2, 0, 2])
+  expect(byCalendar([], '2026-12-21')).toEqual([])
 })
 
 it.each([

@@ -2,6 +2,7 @@ import type { QueryRows } from '@/common/sql'
 import { percentOf } from './figures'
 import { soFar, wholeBefore, type CalendarUnit } from './periods'
 import { queryDailyRevenue, summarise, type Revenue } from './revenue'
+import { countDays } from './span'
 
 /** In percent; 0 where there is nothing to compare with. */
 export const growth = (current: number, previous: number): number =>
@@ -17,7 +18,13 @@ type Day = Pick<Revenue, 'orderCount' | 'netAmount'>
 
 const noDay: Day = { orderCount: 0, netAmount: 0 }
 
-/** Pairs the days that have figures by their position, and not by the calendar. */
+/** The days from the first of the period on, those without sales included. */
+export function byCalendar(days: (Day & { date: string })[], first: string): Day[] {
+  const placed: Day[] = []
+  for (const day of days) placed[countDays([first, day.date]) - 1] = day
+  return Array.from(placed, (day) => day ?? noDay)
+}
+
 export const pairDailyRevenue = (currentDays: Day[], previousDays: Day[]) =>
   Array.from({ length: Math.max(currentDays.length, previousDays.length) }, (_, index) => {
     const current = currentDays[index] ?? noDay
@@ -36,12 +43,14 @@ export const pairDailyRevenue = (currentDays: Day[], previousDays: Day[]) =>
 export type DayPair = ReturnType<typeof pairDailyRevenue>[number]
 
 export async function loadPeriodComparison(query: QueryRows, unit: CalendarUnit) {
-  const current = await queryDailyRevenue(query, soFar(unit))
-  const previous = await queryDailyRevenue(query, wholeBefore(unit))
+  const now = soFar(unit)
+  const before = wholeBefore(unit)
+  const current = await queryDailyRevenue(query, now)
+  const previous = await queryDailyRevenue(query, before)
   return {
     unit,
     current: summarise(current),
     previous: summarise(previous),
-    days: pairDailyRevenue(current, previous),
+    days: pairDailyRevenue(byCalendar(current, now[0]), byCalendar(previous, before[0])),
   }
 }

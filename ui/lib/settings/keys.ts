@@ -1,3 +1,4 @@
+import { customerNoPrefixes } from '@/common/customerNo'
 import type { Id } from '@/common/id'
 import { isRecord } from '@/common/json'
 import { dailyHours, weeklyHours } from './businessHours'
@@ -81,9 +82,9 @@ export const memberKeys = {
 
 export const customerNoKeys = {
   customer_no_label: text('取餐号'),
-  customer_no_prefix_walk_in: text('A'),
-  customer_no_prefix_member: text('M'),
-  customer_no_prefix_reservation: text('D'),
+  customer_no_prefix_walk_in: text(customerNoPrefixes.walk_in),
+  customer_no_prefix_member: text(customerNoPrefixes.member),
+  customer_no_prefix_reservation: text(customerNoPrefixes.reservation),
 }
 
 /** The host counts these on with every sale, so no form may write back what it has loaded. */

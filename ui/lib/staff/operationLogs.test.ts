@@ -1,12 +1,6 @@
 import { expect, test } from 'vitest'
-import { migratedDatabase } from '@/testing/database'
-import {
-  dayFigures,
-  filterOperations,
-  newestOperationsSql,
-  type LogFilter,
-  type LoggedOperation,
-} from './operationLogs'
+import { migratedDatabase, queryRowsOf } from '@/testing/database'
+import { dayFigures, readOperations, type LogFilter } from './operationLogs'
 
 const db = migratedDatabase()
 db.exec(`
@@ -17,9 +11,12 @@ db.exec(`
     (9007199254740993, 'delete', '菜品管理', '删除菜品', NULL, '2026-03-01 12:00:00'),
     (NULL, 'fund', 'API', '退款', NULL, '2026-03-01 23:59:59'),
     (NULL, 'query', '系统', '导出数据', NULL, '2026-03-02 00:00:00')`)
-const operations = db.prepare(newestOperationsSql).all<LoggedOperation>()
 
-test('the newest operations come first, with the names of who did them', () => {
+const all: LogFilter = { keyword: '', type: '', employeeId: '', period: null }
+const find = (filter: Partial<LogFilter>) => readOperations(queryRowsOf(db), { ...all, ...filter })
+
+test('the newest operations come first, with the names of who did them', async () => {
+  const operations = await find({})
   expect(operations.map((each) => [each.action, each.employee_name])).toEqual([
     ['导出数据', null],
     ['退款', null],
@@ -40,8 +37,8 @@ test.each<[Partial<LogFilter>, string[]]>([
   [{ keyword: 'excel' }, []],
   [{ employeeId: '9007199254740993' }, ['删除菜品', '新增菜品']],
   [{ period: [new Date(2026, 2, 1, 12), new Date(2026, 2, 2)] }, ['导出数据', '退款', '删除菜品']],
-])('%j finds %j', (filter, actions) => {
-  const all: LogFilter = { keyword: '', type: '', employeeId: '', period: null }
-  const found = filterOperations(operations, { ...all, ...filter })
+  [{ period: [new Date(2026, 2, 1, 12, 1), new Date(2026, 2, 1, 23, 59)] }, ['退款']],
+])('%j finds %j', async (filter, actions) => {
+  const found = await find(filter)
   expect(found.map(({ action }) => action)).toEqual(actions)
 })

@@ -1,4 +1,8 @@
-import { sameId, type Id } from '@/common/id'
+import type { Id } from '@/common/id'
+import type { QueryRows } from '@/common/sql'
+import { formatLocalDateTime } from '@/common/time'
+import { readNewestRows } from '@/ui/lib/read'
+import { likePattern } from '@/ui/lib/sql'
 
 export interface LoggedOperation {
   id: Id
@@ -11,11 +15,6 @@ export interface LoggedOperation {
   ip_address: string | null
   created_at: string
 }
-
-export const newestOperationsSql = `
-  SELECT l.*, e.name AS employee_name
-  FROM operation_logs l LEFT JOIN employees e ON e.id = l.employee_id
-  ORDER BY l.created_at DESC, l.id DESC LIMIT 1000`
 
 export interface DayFigures {
   total: number
@@ -37,22 +36,28 @@ export interface LogFilter {
   keyword: string
   type: string
   employeeId: Id | ''
-  /** Both ends belong to it. */
+  /** In whole minutes, and both ends belong to it. */
   period: [Date, Date] | null
 }
 
-export function filterOperations(operations: LoggedOperation[], filter: LogFilter) {
-  const { type, employeeId, period } = filter
-  const keyword = filter.keyword.toLowerCase()
-  return operations.filter((operation) => {
-    if (type && operation.type !== type) return false
-    if (employeeId !== '' && !sameId(operation.employee_id, employeeId)) return false
-    if (period) {
-      const time = new Date(operation.created_at)
-      if (!(time >= period[0] && time <= period[1])) return false
-    }
-    return [operation.action, operation.module].some((text) =>
-      (text ?? '').toLowerCase().includes(keyword),
-    )
+const minuteOf = (time: Date) => formatLocalDateTime(time).slice(0, 16)
+
+const MOST_SHOWN = 1000
+
+/** The newest that match, with the names of who did them. */
+export const readOperations = (
+  query: QueryRows,
+  { keyword, type, employeeId, period }: LogFilter,
+): Promise<LoggedOperation[]> =>
+  readNewestRows(query, {
+    table: 'operation_logs',
+    columns: '*, (SELECT name FROM employees WHERE id = employee_id) AS employee_name',
+    // The tilde sorts after every second of its minute.
+    bounds: period && [minuteOf(period[0]), `${minuteOf(period[1])}~`],
+    where: {
+      sql: `(? = '' OR +type = ?) AND (? = '' OR +employee_id = CAST(? AS INTEGER))
+            AND (action LIKE ? ESCAPE '\\' OR module LIKE ? ESCAPE '\\')`,
+      params: [type, type, employeeId, employeeId, ...Array<string>(2).fill(likePattern(keyword))],
+    },
+    most: MOST_SHOWN,
   })
-}

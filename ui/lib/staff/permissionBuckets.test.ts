@@ -84,7 +84,7 @@ test.each([['["all"]', codes.length] as const, ['["add_dish","old_code"]', 1], [
 test('every box changes the list that its right is stored in', () => {
   for (const field of permissionSections.flatMap(({ fields }) => fields)) {
     if ('flag' in field) continue
-    const codes = field.boxes.map(([code]) => code)
+    const codes = field.boxes.flatMap(([codes]) => codes)
     expect(codesToBuckets(codes)[field.list]).toEqual(codes)
   }
 })

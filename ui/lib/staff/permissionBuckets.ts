@@ -4,6 +4,7 @@ import {
   MENU_PERMISSIONS,
   PERMISSION_LABELS,
   ROLE_PERMISSIONS,
+  type MenuCode,
   type PermissionCode,
   type Role,
 } from './permissions'
@@ -79,39 +80,38 @@ export function roleDefaultBuckets(role: string): PermissionBuckets {
   return template === 'all' ? everything() : codesToBuckets(template)
 }
 
-type Box = [code: PermissionCode, text: string]
+/** A box that stands for several rights gives and takes them together. */
+type Box<Code = PermissionCode> = [codes: Code[], text: string]
 
-type PermissionField =
-  { label: string; list: List; boxes: Box[] } | { label: string; flag: Flag; text: string }
+const flag = <Code extends Flag>(label: string, code: Code, text: string) => ({
+  label,
+  flag: code,
+  text,
+})
 
-const flag = (label: string, code: Flag, text: string) => ({ label, flag: code, text })
+const list = <Code extends PermissionCode>(label: string, list: List, boxes: Box<Code>[]) => ({
+  label,
+  list,
+  boxes,
+})
 
-const labelled = (...codes: PermissionCode[]) =>
-  codes.map((code): Box => [code, PERMISSION_LABELS[code]])
+const labelled = <Code extends PermissionCode>(...codes: Code[]) =>
+  codes.map((code): Box<Code> => [[code], PERMISSION_LABELS[code]])
 
-/** The boxes of the permission editor; some rights have none and are left as they are. */
-export const permissionSections: { title: string; fields: PermissionField[] }[] = [
+const sections = [
   {
     title: '菜单访问权限',
     fields: [
-      {
-        label: '可访问菜单',
-        list: 'menus',
-        boxes: labelled(...(Object.keys(MENU_PERMISSIONS) as PermissionCode[])),
-      },
+      list('可访问菜单', 'menus', labelled(...(Object.keys(MENU_PERMISSIONS) as MenuCode[]))),
     ],
   },
   {
     title: '订单权限',
     fields: [
-      {
-        label: '退菜权限',
-        list: 'refund',
-        boxes: [
-          ['refund_unserved', '未上菜退菜'],
-          ['refund_served', '已上菜退菜（需店长+）'],
-        ],
-      },
+      list('退菜权限', 'refund', [
+        [['refund_unserved'], '未上菜退菜'],
+        [['refund_served'], '已上菜退菜（需店长+）'],
+      ]),
       flag('反结账', 'reverse_checkout', '允许反结账（需店长+）'),
       flag('加菜', 'add_dish', '允许加菜'),
     ],
@@ -141,23 +141,19 @@ export const permissionSections: { title: string; fields: PermissionField[] }[] 
   {
     title: '桌台权限',
     fields: [
-      {
-        label: '桌台操作',
-        list: 'table',
-        boxes: [
-          ...labelled('table_merge', 'table_transfer', 'table_split'),
-          ['table_manage', '桌台管理（增删改）'],
-        ],
-      },
+      list('桌台操作', 'table', [
+        ...labelled('table_merge', 'table_transfer', 'table_split'),
+        [['table_create', 'table_edit', 'table_delete'], '桌台管理（增删改）'],
+      ]),
     ],
   },
   {
     title: '菜品权限',
     fields: [
-      {
-        label: '菜品管理',
-        list: 'dish',
-        boxes: labelled(
+      list(
+        '菜品管理',
+        'dish',
+        labelled(
           'dish_create',
           'dish_edit',
           'dish_delete',
@@ -165,57 +161,78 @@ export const permissionSections: { title: string; fields: PermissionField[] }[] 
           'dish_export',
           'category_manage',
         ),
-      },
+      ),
     ],
   },
   {
     title: '套餐权限',
     fields: [
-      {
-        label: '套餐管理',
-        list: 'combo',
-        boxes: labelled('combo_create', 'combo_edit', 'combo_delete', 'combo_manage'),
-      },
+      list(
+        '套餐管理',
+        'combo',
+        labelled('combo_create', 'combo_edit', 'combo_delete', 'combo_manage'),
+      ),
     ],
   },
   {
     title: '数据权限',
     fields: [
-      {
-        label: '数据查看',
-        list: 'data',
-        boxes: labelled('view_reports', 'view_statistics', 'view_all_orders', 'export_data'),
-      },
+      list(
+        '数据查看',
+        'data',
+        labelled('view_reports', 'view_statistics', 'view_all_orders', 'export_data'),
+      ),
     ],
   },
   {
     title: '系统权限',
     fields: [
-      {
-        label: '系统管理',
-        list: 'system',
-        boxes: [
-          ...labelled(
-            'manage_employees',
-            'manage_settings',
-            'view_logs',
-            'manage_marketing',
-            'manage_inventory',
-            'manage_print',
-            'manage_reservation',
-            'manage_online_payment',
-          ),
-          ['manage_backup', '备份还原（仅老板）'],
-        ],
-      },
+      list('系统管理', 'system', [
+        ...labelled(
+          'manage_employees',
+          'manage_settings',
+          'view_logs',
+          'manage_marketing',
+          'manage_inventory',
+          'manage_print',
+          'manage_reservation',
+          'manage_online_payment',
+        ),
+        [['manage_backup'], '备份还原（仅老板）'],
+      ]),
     ],
   },
 ]
 
-const codesWithBox = new Set<string>(
-  permissionSections
-    .flatMap(({ fields }) => fields)
-    .flatMap((field) => ('flag' in field ? field.flag : field.boxes.map(([code]) => code))),
+type PermissionField =
+  { label: string; list: List; boxes: Box[] } | { label: string; flag: Flag; text: string }
+
+/** The boxes of the permission editor. */
+export const permissionSections: { title: string; fields: PermissionField[] }[] = sections
+
+type Field = (typeof sections)[number]['fields'][number]
+type CodeWithBox = Field extends infer Each
+  ? Each extends { flag: infer Code }
+    ? Code
+    : Each extends { boxes: Box<infer Code>[] }
+      ? Code
+      : never
+  : never
+
+/** The editor leaves them as they are stored. A new right gets a box, or its place here. */
+const withoutBox: Record<Exclude<PermissionCode, CodeWithBox>, true> = {
+  cancel_order: true,
+  member_delete: true,
+  points_adjust: true,
+  points_exchange: true,
+  table_status: true,
+  table_layout: true,
+  table_checkout: true,
+  table_manage: true,
+}
+
+const codesWithBox = new Set(
+  Object.keys(PERMISSION_LABELS).filter((code) => !Object.hasOwn(withoutBox, code)),
 )
 
 const parse = (text: string | null): unknown => parseJson(text || '{}')

@@ -41,9 +41,17 @@ export const collectDeposit = (reservation: Reservation, method: string) =>
     },
   })
 
+const refundChannel = ({ deposit_pay_method: method }: Reservation) =>
+  DEPOSIT_METHODS[method ?? ''] ?? (method || '原渠道')
+
+const refundEntry = (reservation: Reservation) => ({
+  module: '预订管理',
+  action: '退还押金',
+  content: `预订 #${reservation.id} 退押金 ${yuanText(reservation.deposit)}（${refundChannel(reservation)}）`,
+})
+
 export function refundDeposit(reservation: Reservation) {
-  const method = reservation.deposit_pay_method ?? ''
-  const channel = DEPOSIT_METHODS[method] ?? (method || '原渠道')
+  const channel = refundChannel(reservation)
   const amount = yuanText(reservation.deposit)
   return changeTables({
     right,
@@ -55,11 +63,7 @@ export function refundDeposit(reservation: Reservation) {
     write: () => buildDepositRefundStatements(reservation, getCurrentUserId(), localNow()),
     failure: '退押金失败: ',
     success: '押金已退还',
-    log: {
-      module: '预订管理',
-      action: '退还押金',
-      content: `预订 #${reservation.id} 退押金 ${amount}（${channel}）`,
-    },
+    log: refundEntry(reservation),
   })
 }
 
@@ -72,5 +76,6 @@ export function cancelReservation(reservation: Reservation) {
     write: () => cancelReservationStatements(reservation, getCurrentUserId(), localNow()),
     failure: '取消失败: ',
     success: isPaid ? '预订已取消，押金已登记退回' : '预订已取消',
+    log: isPaid ? refundEntry(reservation) : undefined,
   })
 }

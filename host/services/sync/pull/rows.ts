@@ -138,6 +138,17 @@ export function updateRow(
   )
 }
 
+/** Whether the row holds something else in any of these columns. */
+export const hasNews = ({ db, table }: Target, { id }: LocalRow, fields: Row): boolean =>
+  !db
+    .prepare(
+      `SELECT 1 FROM ${table} WHERE id = ? AND (${Object.keys(fields).join(', ')})
+      IS (${Object.keys(fields)
+        .map(() => '?')
+        .join(', ')})`,
+    )
+    .get(id, ...Object.values(fields))
+
 export const CLEAN = { sync_status: 'synced', local_modified: -1 }
 
 /** Written by itself, this leaves the row dirty: it goes up again, with the cloud's version. */

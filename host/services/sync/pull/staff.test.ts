@@ -18,6 +18,18 @@ test("another till's account arrives under a local id, and keeps this till's loc
   })
 })
 
+test('an account that comes back as it is keeps its time, by which editors know it', async () => {
+  const { db, pullRows, row } = await tillAndOffice()
+  const account = { id: 70, username: 'li', name: '小李', role: '收银员', deviceNo: 1 }
+  const time = () => row('SELECT updated_at FROM employees WHERE server_id = 70')?.updated_at
+  await pullRows({ employee: [{ ...account, permissions: ['all'] }] })
+  db.exec(`UPDATE employees SET updated_at = '2026-01-01 09:00:00', local_modified = -1`)
+  await pullRows({ employee: [{ ...account, permissions: ['all'] }] })
+  expect(time()).toBe('2026-01-01 09:00:00')
+  await pullRows({ employee: [{ ...account, name: '李明' }] })
+  expect(time()).not.toBe('2026-01-01 09:00:00')
+})
+
 test.each([
   ['its own echo', null, { id: 70, deviceNo: 1 }, 70, undefined],
   ["another till's", null, { id: 70, deviceNo: 2 }, null, '与本机自建未同步账号同名（id=1）'],

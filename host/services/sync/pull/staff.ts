@@ -1,4 +1,5 @@
 import type { Id } from '@/common/id'
+import type { Row } from '@/host/db/connection'
 import { insertRow, now } from '@/host/services/sync/writes'
 import { tillRowApplier } from './applier'
 import {
@@ -7,6 +8,7 @@ import {
   findBound,
   findEcho,
   findRow,
+  hasNews,
   isFromHere,
   mapping,
   syncedMark,
@@ -29,11 +31,12 @@ export const employees = tillRowApplier((target, change) => {
   const report = (reason: string) => journal.recordFailure('pull', 'employee', 1, reason)
   const row = findBound(target, change)
   const namesake = findRow(target, 'username = ? AND id IS NOT ?', data.username, row?.id)
-  const fields = {
+  const fields: Row = {
     ...always(data, { username: null, name: null, role: null, status: 1, must_change_password: 0 }),
     ...whenPresent({ ...data, password: data.password_hash }, ['password', 'permissions']),
-    updated_at: now(),
   }
+  // Whoever edits the account is refused when its time has changed.
+  if (!row || hasNews(target, row, fields)) fields.updated_at = now()
 
   if (!namesake) {
     if (row) updateUnlessDirty(target, row, change, fields)

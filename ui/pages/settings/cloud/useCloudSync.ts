@@ -28,10 +28,16 @@ export function useCloudSync() {
   async function readStatus(): Promise<typeof unknown> {
     const status = await sync.getStatus()
     setDeviceNo(status.deviceNo)
-    return { ...status, conflictStrategy: await sync.getConflictStrategy() }
+    const conflictStrategy = await sync.getConflictStrategy()
+    if (status.isRunning || !stored.value) return { ...status, conflictStrategy }
+    // While sync is off, somebody may be typing the connection.
+    const { serverUrl, storeId, deviceName } = form
+    return { ...status, serverUrl, storeId, deviceName, conflictStrategy: form.conflictStrategy }
   }
 
-  const { form, load, maySave } = useStoredForm('获取同步状态失败：', readStatus, { ...unknown })
+  const { form, stored, load, maySave } = useStoredForm('获取同步状态失败：', readStatus, {
+    ...unknown,
+  })
   /** The host never hands it back. */
   const secretKey = ref('')
 
@@ -53,8 +59,7 @@ export function useCloudSync() {
   const progress = shallowRef<Events['sync:progress']>()
   useHostEvent('sync:progress', (event) => {
     progress.value = event
-    // While sync is off, somebody may be typing into the form.
-    if (event.stage === 'done' && (form.enabled || enabling.busy)) void reload()
+    if (event.stage === 'done') void reload()
   })
   useHostEvent('sync:failed', ({ direction, message }) => {
     progress.value = undefined
