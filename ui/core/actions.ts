@@ -16,15 +16,20 @@ export function refuse(reason: string): false {
   return false
 }
 
-/** For what somebody still has to put right by hand: it stays until it is closed. */
-export function leaveToStaff(message: string, onClosed = () => {}): void {
+/**
+ * For what somebody still has to put right by hand: it stays until it is closed, or until what is
+ * returned is called because it has put itself right.
+ */
+export function leaveToStaff(message: string, onClosed = () => {}): () => void {
   const onClose = () => {
     // Meant for a dialog, the key takes every message along.
     const escaped = window.event instanceof KeyboardEvent
-    if (escaped) setTimeout(leaveToStaff, 0, message, onClosed)
+    if (escaped) setTimeout(() => (shown = show()))
     else onClosed()
   }
-  ElMessage.warning({ message, duration: 0, showClose: true, onClose })
+  const show = () => ElMessage.warning({ message, duration: 0, showClose: true, onClose })
+  let shown = show()
+  return () => shown.close()
 }
 
 /** `failure` is what stands before the reason, its colon included. */

@@ -96,11 +96,11 @@ type KitchenResult =
   | { printed: true }
   | { printed: false; reason: string }
 
-/** The warnings that are on screen, by order. */
-const warnings = new Map<string, ReturnType<typeof leaveToStaff>>()
+/** What closes the warnings that are on screen, by order. */
+const warnings = new Map<string, () => void>()
 
 function endWarning(orderNo: string) {
-  warnings.get(orderNo)?.close()
+  warnings.get(orderNo)?.()
   warnings.delete(orderNo)
 }
 
