@@ -65,7 +65,6 @@ export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: numbe
 
 /** A line's unit price after its own discount, for display. */
 export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount(unitPrice(line))
-export const getItemSubtotal = (line: PricedLine): string => formatAmount(lineAmount(line))
 
 function addShare<Activity extends { id: Id; name: string }>(
   shares: Map<string, Share<Activity>>,
@@ -252,7 +251,7 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
   const discountAmount = Math.min(originalAmount, stacked.total)
 
   const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
-  const serviceFeeAmount = roomFee(cart.currentTable, hasComboInCart, reduced)
+  const serviceFeeAmount = roundTo(roomFee(cart.currentTable, hasComboInCart, reduced))
   const feeBasis = {
     subtotal: originalAmount,
     orderType: cart.orderMode,
