@@ -15,7 +15,10 @@ export function openDiningRoom() {
 
   const told: string[] = []
   for (const kind of ['success', 'info', 'warning', 'error'] as const) {
-    vi.spyOn(ElMessage, kind).mockImplementation((text) => told.push(String(text)) as never)
+    vi.spyOn(ElMessage, kind).mockImplementation((shown) => {
+      const { message = shown } = Object(shown)
+      return told.push(String(message)) as never
+    })
   }
   for (const level of ['debug', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
   const question = vi.spyOn(ElMessageBox, 'confirm').mockResolvedValue('confirm' as never)

@@ -25,7 +25,7 @@ export function openPageBridge(): Connection {
     transaction: (list: GuardedStatement[]) => answer(() => runStatements(db, list)),
   }
   const stored = new Map<string, string>()
-  vi.stubGlobal('window', { mensaro: { db: bridge } })
+  vi.stubGlobal('window', { mensaro: { db: bridge, events: { on() {} } } })
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),

@@ -1,11 +1,20 @@
 import { expect } from 'vitest'
 import type { Id } from '@/common/id'
 import { roundQuantity, toFen } from '@/common/money'
-import { getTodayLocalDate } from '@/common/time'
+import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
 import { dbQuery } from '@/ui/core/database'
+import { emptyCart } from '@/ui/lib/cart/cart'
+import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import type { StoredMoney } from '@/ui/lib/members/balance'
 import { newestLedgerRowsSql, type LedgerRow } from '@/ui/lib/members/ledger'
+import { readFeeConfigs } from '@/ui/lib/orders/fees'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import { priceCart } from '@/ui/lib/pricing/priceCart'
+import { beginningOf } from '@/ui/lib/pricing/pricedCart'
+import { readPromotions } from '@/ui/lib/pricing/pricingRules'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
+import { isOpenSql } from '@/ui/lib/sql'
 import { useShift } from '@/ui/pages/cashier/useShift'
 import type { Store } from './store'
 
@@ -82,6 +91,31 @@ function occupiedTablesHaveOrders({ rows }: Store) {
   expect(deserted, 'occupied tables without an open order').toEqual([])
 }
 
+/** A few fen, since the cashier rounds once and a stored order line by line. */
+const ROUNDING = 5
+
+/** Of the orders that the last step changed. */
+async function noTableAsksMoreThanTheCashier({ rows }: Store) {
+  const changed = rows<OpenOrder>(
+    `SELECT * FROM orders WHERE ${isOpenSql} AND updated_at > '${formatLocalDateTime(new Date(Date.now() - 3000))}'`,
+  )
+  for (const { id, order_no, order_time, final_amount } of changed) {
+    const cart = emptyCart()
+    resumeOrder(cart, (await readResumedOrder(dbQuery, id))!)
+    if (!cart.cartItems.length) continue
+    const { finalAmount } = priceCart(cart, {
+      ...(await readPromotions(dbQuery, beginningOf({ orderTime: order_time }))),
+      pointsDeductionConfig: { enabled: false, ratio: 100 },
+      feeConfigs: await readFeeConfigs(dbQuery),
+      seatedTables: [],
+    })
+    expect(
+      toFen(final_amount),
+      `what order ${order_no} costs, for which the cashier asks ${finalAmount}`,
+    ).toBeLessThanOrEqual(toFen(finalAmount) + ROUNDING)
+  }
+}
+
 export async function expectBalancedBooks(store: Store) {
   await drawerExpectsItsCash(store)
   await turnoverIsTakingsLessRefunds(store)
@@ -90,4 +124,5 @@ export async function expectBalancedBooks(store: Store) {
   balancesAddUp(store)
   stockFollowsItsTrail(store)
   occupiedTablesHaveOrders(store)
+  await noTableAsksMoreThanTheCashier(store)
 }

@@ -2,7 +2,7 @@ import { insertInto, type SqlExpression, type SqlRow } from './sql'
 
 /** A payment row's number is its own key: booking the same movement again changes nothing. */
 export const insertPayment = (
-  no: string,
+  no: string | SqlExpression,
   row: SqlRow,
   { sql, params }: SqlExpression = { sql: 'WHERE true' },
 ) =>

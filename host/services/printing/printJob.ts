@@ -32,6 +32,8 @@ export interface OrderData {
   printTime?: string
   /** From the price of the dishes to what is paid. Without it the amounts above are the totals. */
   totals?: TotalRow[]
+  /** What the kitchen has to heed for the whole order. */
+  remark?: string | null
 }
 
 interface TotalRow {

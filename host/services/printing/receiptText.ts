@@ -131,6 +131,7 @@ export function buildKitchenText(
       divider,
       tags.bold('菜品清单'),
       ...(items.length ? items : ['暂无新菜品', '']),
+      ...(order.remark ? [tags.centredLarge(`备注: ${safe(order.remark)}`)] : []),
       divider,
       `打印时间: ${safe(order.printTime || formatSlashDateTime(new Date()))}`,
       '',

@@ -10,7 +10,7 @@ import { noPromotions } from '@/ui/lib/marketing/promotions'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import { readOrderRow } from '@/ui/lib/orders/orderList'
 import { composeBill, type TotalRow } from '@/ui/lib/pricing/bill'
-import { priceCart, type PricingRules } from '@/ui/lib/pricing/priceCart'
+import { priceCart } from '@/ui/lib/pricing/priceCart'
 import { checkoutRequest } from '@/ui/pages/cashier/checkoutRequest'
 import type { CheckoutRequest } from './request'
 import { useCheckout } from './useCheckout'
@@ -102,24 +102,26 @@ test('the bill that the cart shows is that of the paid order', async () => {
     wipeZeroAmount: 0.3,
   }
   const fee = { fee_config_id: null, fee_type: 'fixed', apply_to: 'all' }
+  const anyDish = { dish_ids: null, stackable: 0, scope_type: null, scope_ids: null }
+  const fivePoints = {
+    gift_type: 'points',
+    gift_value: '{"points":5}',
+    gift_quantity: 1,
+    member_only: 0,
+  }
   const price = priceCart(cart, {
     ...noPromotions(),
-    fullReduceActivities: [{ id: 1, name: '满150减30', condition_amount: 150, reduce_amount: 30 }],
-    fullGiftActivities: [
-      {
-        id: 1,
-        name: '满赠',
-        condition_amount: 100,
-        gift_type: 'points',
-        gift_value: '{"points":5}',
-      },
+    fullReduceActivities: [
+      { ...anyDish, id: 1, name: '满150减30', condition_amount: 150, reduce_amount: 30 },
     ],
+    fullGiftActivities: [{ ...anyDish, id: 1, name: '满赠', condition_amount: 100, ...fivePoints }],
     pointsDeductionConfig: { enabled: false, ratio: 100 },
+    seatedTables: [],
     feeConfigs: [
       { ...fee, fee_name: '打包费', config_amount: 2 },
       { ...fee, fee_name: '免费袋', config_amount: 0 },
     ],
-  } as PricingRules)
+  })
   const request = { ...checkoutRequest(cart, price), fullGiftActivity: null }
   const checkout = useCheckout(request, (orderNo) => done.push(orderNo))
   checkout.payMethod.value = 'cash'

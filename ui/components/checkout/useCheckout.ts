@@ -26,6 +26,7 @@ import type { PayMethod } from '@/ui/lib/payMethods'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
 import { readOrderDeposit, type Deposit } from '@/ui/lib/tables/deposits'
+import { readOrder } from '@/ui/lib/tables/tableOrders'
 import type { CheckoutRequest } from './request'
 
 export interface PaidOnline {
@@ -137,6 +138,10 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     return false
   }
 
+  /** A takeaway order that was placed or held first is called like any other. */
+  const isCalledWithoutNumber = async () =>
+    !request.tableInfo && !(await readOrder(dbQuery, request.resumedOrderNo!))?.customer_no
+
   async function drawCustomerNo(): Promise<string | null> {
     const type = request.reservationInfo ? 'reservation' : request.memberInfo ? 'member' : 'walk_in'
     const reply = await window.mensaro.db.generateCustomerNo(type)
@@ -182,7 +187,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       const order = soldOrder()
       const { orderNo } = order
       const isResume = !!request.resumedOrderNo
-      if (!isResume) customerNo ??= await drawCustomerNo()
+      if (!isResume || (await isCalledWithoutNumber())) customerNo ??= await drawCustomerNo()
       const claims = await readClaims(dbQuery, request, settings.value!)
       const { member } = claims
       const gift = await planGift(member)
@@ -230,7 +235,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         })
       }
       announceTables()
-      void autoPrintKitchenOrder(orderNo)
+      void autoPrintKitchenOrder(orderNo, remark.value.trim())
       onDone(orderNo)
       void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label })
     } catch (error) {

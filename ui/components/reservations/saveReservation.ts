@@ -1,8 +1,6 @@
-import { ElMessage } from 'element-plus'
-import { sameId } from '@/common/id'
 import { localNow } from '@/common/time'
 import { refuse, succeed } from '@/ui/core/actions'
-import { dbGet, dbQuery } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { createNotification } from '@/ui/core/notifications'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { changeTables } from '@/ui/core/tableChanges'
@@ -14,21 +12,22 @@ import {
   findMemberByPhone,
   findReservationConflicts,
   getReservationGraceHours,
+  isTakenUntil,
   type Booking,
   type Reservation,
 } from '@/ui/lib/tables/reservations'
-import { TableStatus } from '@/ui/lib/tables/table'
 
 async function isTimeFree(booking: Booking, stored?: Reservation): Promise<boolean> {
   if (booking.reservation_time <= localNow()) return refuse('预订时间必须晚于当前时间')
   const hours = await getReservationGraceHours(dbQuery)
   const [other] = await findReservationConflicts(dbQuery, { ...booking, id: stored?.id }, hours)
-  return (
-    !other ||
-    refuse(
+  if (other) {
+    return refuse(
       `该桌台 ${other.reservation_time} 已有 ${other.customer_name} 的预订（${hours} 小时窗口内冲突），请更换桌台或时间`,
     )
-  )
+  }
+  const isTaken = await isTakenUntil(dbQuery, booking, hours)
+  return !isTaken || refuse(`该桌台正在使用中，${hours} 小时内不能预订，请更换桌台或时间`)
 }
 
 async function announce(booking: Booking, tableNumber: string) {
@@ -90,12 +89,6 @@ export async function updateReservation(stored: Reservation, booking: Booking): 
   })
   if (!done) return false
 
-  if (!sameId(stored.table_id, booking.table_id)) {
-    const table = await dbGet('SELECT status FROM tables WHERE id = ?', [booking.table_id])
-    if (table.data?.status !== TableStatus.RESERVED) {
-      ElMessage.warning('预订已更新，但新桌台当前使用中未锁定，到店时请留意桌台状态')
-    }
-  }
   return succeed('预订更新成功', {
     module: '预订管理',
     action: '更新预订',

@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue'
 import { dbQuery } from '@/ui/core/database'
 import { findMemberByPhone, type BookingMember } from '@/ui/lib/tables/reservations'
 
-export const MOBILE_LENGTH = 11
+const MOBILE_LENGTH = 11
 
 /** Shows whose phone is being typed. Saving looks again, so nothing depends on this answer. */
 export function useMemberLookup(onFound: (member: BookingMember) => void) {

@@ -6,7 +6,12 @@ import { autoPrintKitchenOrder, printKitchenNotice, printReturnNotice } from './
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => ({
-  ElMessage: { warning: ({ message }: { message: string }) => told.push(message) },
+  ElMessage: {
+    warning({ message }: { message: string }) {
+      told.push(message)
+      return { close: () => told.splice(told.indexOf(message), 1) }
+    },
+  },
 }))
 
 let db: Connection
@@ -76,23 +81,29 @@ test('one copy that came out marks the lines that it carried, and no others', as
   expect(unprinted()).toEqual([3, 4, 5, 6])
 })
 
-test('what no printer took stays to be printed, and somebody is told', async () => {
+test('what no printer took stays to be printed, and somebody is told until it is', async () => {
   print = () => {
     throw new Error('offline')
   }
   expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
-  expect(told).toEqual([expect.stringContaining('请通知后厨')])
+  expect(told).toEqual([expect.stringMatching(/^桌台 A01 的厨房单没有打印.*请通知后厨/)])
   expect(unprinted()).toEqual([2, 3])
   db.exec(`UPDATE printers SET status = 0 WHERE type = 'kitchen'`)
   expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
   expect(history).toHaveLength(1)
+
+  db.exec('UPDATE printers SET status = 1')
+  print = () => ({ success: true })
+  await autoPrintKitchenOrder('R1')
+  expect(told).toEqual([])
 })
 
 test('nobody is alarmed by a ticket that had nothing to cook', async () => {
   db.exec('UPDATE order_items SET kitchen_printed = 1 WHERE id = 2')
   print = () => ({ success: false })
-  expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
+  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'nothing-new' })
   expect(await autoPrintKitchenOrder('deleted')).toMatchObject({ printed: false })
+  expect(jobs).toEqual([])
   expect(told).toEqual([])
 })
 

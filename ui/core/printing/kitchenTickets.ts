@@ -92,15 +92,39 @@ export async function printReturnNotice(orderNo: string, dishes: string[], reaso
 }
 
 type KitchenResult =
-  { skipped: true; reason: 'no-printer' } | { printed: true } | { printed: false; reason: string }
+  | { skipped: true; reason: 'no-printer' | 'nothing-new' }
+  | { printed: true }
+  | { printed: false; reason: string }
 
-/** Warns, until somebody has seen it, of dishes that nobody will cook. */
+/** The warnings that are on screen, by order. */
+const warnings = new Map<string, ReturnType<typeof leaveToStaff>>()
+
+function endWarning(orderNo: string) {
+  warnings.get(orderNo)?.close()
+  warnings.delete(orderNo)
+}
+
+/** Where the dishes are waited for, in the words of the staff. */
+async function guestsOfOrder(orderNo: string): Promise<string> {
+  const table = await getTableNumberByOrderNo(orderNo)
+  if (table) return `桌台 ${table}`
+  const reply = await dbGet<{ customer_no: string | null }>(
+    'SELECT customer_no FROM orders WHERE order_no = ?',
+    [orderNo],
+  )
+  const number = reply.success && reply.data?.customer_no
+  return number ? `取餐号 ${number}` : `订单 ${orderNo}`
+}
+
+/** Warns of dishes that nobody will cook, until somebody closes it or their ticket comes out. */
 async function missed(orderNo: string, reason: string): Promise<KitchenResult> {
   const lines = await dbQuery<PrintedLine>('SELECT * FROM order_items WHERE order_no = ?', [
     orderNo,
   ])
   if (!lines.success || kitchenLines(lines.data, true).length > 0) {
-    leaveToStaff(`厨房单没有打印：${reason}。请通知后厨，并检查打印机`)
+    const text = `${await guestsOfOrder(orderNo)} 的厨房单没有打印：${reason}。请通知后厨，并检查打印机`
+    endWarning(orderNo)
+    warnings.set(orderNo, leaveToStaff(text))
   }
   return { printed: false, reason }
 }
@@ -116,13 +140,13 @@ const tickets = new Map<string, TicketQueue>()
 export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
 
 /**
- * Sends the lines that the kitchen has not received yet. They stay marked open until a copy is out,
- * so the tickets of one order take turns.
+ * Sends the lines that the kitchen has not received yet, and what it is to heed for all of them.
+ * They stay marked open until a copy is out, so the tickets of one order take turns.
  */
-export function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
+export function autoPrintKitchenOrder(orderNo: string, remark?: string): Promise<KitchenResult> {
   const sent = tickets.get(orderNo)?.sent ?? []
   const ticket: Promise<KitchenResult> = Promise.resolve(ticketUnderWay(orderNo))
-    .then(() => printTicket(orderNo, sent))
+    .then(() => printTicket(orderNo, sent, remark))
     .finally(() => ticketUnderWay(orderNo) === ticket && tickets.delete(orderNo))
   tickets.set(orderNo, { last: ticket, sent })
   return ticket
@@ -154,15 +178,19 @@ export async function callOffDishes(orderNo: string, known: KnownDishes, left: C
   if (dishes.length) await printReturnNotice(orderNo, dishes, `收银台修改了订单 ${orderNo}`)
 }
 
-async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
+async function printTicket(
+  orderNo: string,
+  sent: PrintedLine[],
+  remark?: string,
+): Promise<KitchenResult> {
   try {
     const printer = await getKitchenPrinter()
     if (!printer) {
       log.debug('未配置厨房打印机，跳过厨房单打印')
       return { skipped: true, reason: 'no-printer' }
     }
-    const order = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
-    if (!order.success || !order.data) {
+    const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])
+    if (!stored.success || !stored.data) {
       console.error('获取订单信息失败')
       return missed(orderNo, '订单信息缺失')
     }
@@ -179,18 +207,16 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
       return missed(orderNo, '订单明细缺失')
     }
 
+    const unprinted = kitchenLines(lines.data, true)
+    if (!unprinted.length) return { skipped: true, reason: 'nothing-new' }
+
     const template = await getDefaultTemplate('kitchen')
     const customerNoLabel = await getCustomerNoLabel()
-    const unprinted = kitchenLines(lines.data, true)
-    const html = generateKitchenHtml(
-      { ...order.data, table_no: tableNo },
-      lines.data,
-      template,
-      customerNoLabel,
-      true,
-    )
+    // The stored remark also holds what the office noted.
+    const order = { ...stored.data, table_no: tableNo, remark }
+    const html = generateKitchenHtml(order, lines.data, template, customerNoLabel, true)
     log.debug('========== 厨房单打印内容 ==========', orderNo, html)
-    const orderData = await buildPrintOrderData(order.data, unprinted, {
+    const orderData = await buildPrintOrderData(order, unprinted, {
       tableName: tableNo,
       customerNoLabel,
     })
@@ -205,13 +231,12 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
       return missed(orderNo, '厨房打印机全部失败（断电/缺纸/离线）')
     }
-    if (unprinted.length > 0) {
-      sent.push(...unprinted)
-      await markKitchenPrinted(
-        orderNo,
-        unprinted.map(({ id }) => id),
-      )
-    }
+    endWarning(orderNo)
+    sent.push(...unprinted)
+    await markKitchenPrinted(
+      orderNo,
+      unprinted.map(({ id }) => id),
+    )
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)

@@ -69,5 +69,6 @@ export async function buildPrintOrderData(
     additionalFees: bill.fees,
     paymentMethod: bill.payMethod,
     totals: bill.totals,
+    remark: order.remark,
   }
 }

@@ -12,6 +12,7 @@ import {
   type StoredLine,
 } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
+import { chargedTable } from '@/ui/lib/pricing/charges'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { ResumedOrder } from './cart'
@@ -55,7 +56,7 @@ export function toResumedOrder(
     updatedAt: order.updated_at,
     orderStatus: order.status,
     orderTime: order.order_time,
-    table,
+    table: chargedTable(table, order, lines),
     member,
     guestCount: order.guest_count || 1,
     discountRate: toTenths(order.discount_rate),

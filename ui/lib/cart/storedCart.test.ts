@@ -26,6 +26,7 @@ const rules: PricingRules = {
   ...noPromotions(),
   pointsDeductionConfig: { enabled: true, ratio: 100 },
   feeConfigs: [],
+  seatedTables: [],
 }
 
 let db: Connection

@@ -57,6 +57,10 @@ function completeOrder(sale: Sale): GuardedStatement[] {
         'orders',
         {
           member_id: { sql: `COALESCE(${memberId.sql}, member_id)`, params: memberId.params },
+          customer_no: {
+            sql: `COALESCE(NULLIF(customer_no, ''), ?)`,
+            params: [sale.customerNo],
+          },
           guest_count: { sql: 'COALESCE(?, guest_count)', params: [sale.guestCount ?? null] },
           service_fee: { sql: 'COALESCE(?, service_fee)', params: [serviceFee] },
           ...paidColumns(sale),

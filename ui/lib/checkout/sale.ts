@@ -18,7 +18,7 @@ export interface Sale {
   /** For a direct sale; a completed order keeps the table that it has. */
   tableId: Id | null
   member: SaleMember | null
-  /** Only for a direct sale. */
+  /** Where the order has none yet. */
   customerNo: string | null
 
   originalAmount: number

@@ -40,5 +40,5 @@ export interface CartLine {
   kitchen_printed?: number
 }
 
-export const hasCombo = (lines: Partial<Pick<CartLine, 'combo_id'>>[]): boolean =>
+export const hasCombo = (lines: { combo_id?: Id | null }[]): boolean =>
   lines.some((line) => line.combo_id != null)

@@ -65,15 +65,14 @@ function chargeFee(rule: FeeRule, { subtotal = 0, peopleCount = 1 }: FeeBasis): 
 }
 
 /** Rates that were frozen with the order decide alone; without any, the configurations do. */
-export function chargeFees(
+export const feeRules = (
   configs: FeeConfig[],
-  basis: FeeBasis,
+  orderType = 'dine_in',
   frozen: FeeRule[] = [],
-): FeeRecord[] {
-  const { orderType = 'dine_in' } = basis
-  const applies = (config: FeeConfig) => feeApplies(config, orderType)
-  return (frozen.length ? frozen : configs.filter(applies)).map((rule) => chargeFee(rule, basis))
-}
+): FeeRule[] => (frozen.length ? frozen : configs.filter((config) => feeApplies(config, orderType)))
+
+export const chargeFees = (rules: FeeRule[], basis: FeeBasis): FeeRecord[] =>
+  rules.map((rule) => chargeFee(rule, basis))
 
 export const readFeeConfigs = (query: QueryRows): Promise<FeeConfig[]> =>
   readRows(query, feeConfigsSql)
@@ -86,7 +85,7 @@ export const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRe
     [orderNo],
   )
 
-const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
+export const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
 
 export const readFrozenFees = async (query: QueryRows, orderNo: string): Promise<FeeRule[]> =>
   (await readStoredFees(query, orderNo)).filter(isFrozen)
@@ -95,7 +94,7 @@ export const readFrozenFees = async (query: QueryRows, orderNo: string): Promise
 export const computeAdditionalFees = async (
   query: QueryRows,
   basis: FeeBasis,
-): Promise<FeeRecord[]> => chargeFees(await readFeeConfigs(query), basis)
+): Promise<FeeRecord[]> => chargeFees(feeRules(await readFeeConfigs(query), basis.orderType), basis)
 
 /** A closed order's fee without a frozen rate: a percentage follows the subtotal, others stand. */
 function keepFee(fee: FeeRecord, { subtotal = 0 }: FeeBasis): FeeRecord {
@@ -131,8 +130,8 @@ export async function computeOrderAdditionalFees(
   if (order && !order.is_open) {
     return stored.map((fee) => (isFrozen(fee) ? chargeFee(fee, basis) : keepFee(fee, basis)))
   }
-  const frozen = stored.filter(isFrozen)
-  return chargeFees(order?.has_combo ? [] : await readFeeConfigs(query), basis, frozen)
+  const configs = order?.has_combo ? [] : await readFeeConfigs(query)
+  return chargeFees(feeRules(configs, basis.orderType, stored.filter(isFrozen)), basis)
 }
 
 /** Writes an order's fees; a configuration's row keeps the rate with which it was first written. */

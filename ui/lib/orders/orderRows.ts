@@ -123,13 +123,10 @@ export async function isStoredAs(query: QueryRows, order: WrittenOrder): Promise
   return describeLines(lines) === describeLines(order.lines)
 }
 
-/**
- * Writes the fees charged with the lines. The cashier charges a combo without any, so none may
- * stay; a table that was merged or split can have both.
- */
+/** Writes the fees charged with the lines. A combo is charged without any, so none may stay. */
 export function writeOrderFees(
   orderNo: string,
-  lines: Pick<CartLine, 'combo_id'>[],
+  lines: Parameters<typeof hasCombo>[0],
   fees: FeeRecord[],
 ): GuardedStatement[] {
   if (!fees.length && hasCombo(lines)) {

@@ -144,11 +144,9 @@ describe('the promotion reduction', () => {
       `INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, stackable, status)
        VALUES ('满200减30', 200, 30, ?, 1)`,
     ).run(stackable)
-    storeLine({ price: 100, quantity: 1 })
-    storeLine({ price: 60, quantity: 1 }, 'R2')
-    const grown = { orderNos: ['R1', 'R2'], extraLines: [{ price: 40, quantity: 1 }] }
+    const grown = [100, 60, 40].map((price) => ({ price, quantity: 1 }))
     expect(await computeGrownMarketingFen(query, order, grown)).toBe(marketing)
-    expect(await computeGrownMarketingFen(query, order)).toBe(0)
+    expect(await computeGrownMarketingFen(query, order, grown.slice(0, 1))).toBe(0)
   })
 })
 

@@ -12,6 +12,7 @@ import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 /** What decides the amount of a stored line, or of one that is about to be stored. */
 export interface AmountLine {
   dish_id?: Id | null
+  category_id?: Id | null
   price: number
   quantity: number
   /** Yuan before the line discount; without it price × quantity. */
@@ -40,6 +41,11 @@ export interface AmountOrder {
   final_amount?: number | null
   status?: string
   remark?: string | null
+  /** Both decide its promotions. */
+  member_id?: Id | null
+  order_time?: string | null
+  /** Missing for an order that the same transaction writes. */
+  updated_at?: string | null
 }
 
 export interface OrderSums {
@@ -55,7 +61,7 @@ function lineFen(line: AmountLine): number {
   return rate > 0 && rate < 10 ? thousandths(fen, Math.round(rate * 100)) : fen
 }
 
-const isLeft = (line: AmountLine) => line.is_returned !== 1 && Number(line.status ?? 0) !== 2
+export const isLeft = (line: AmountLine) => line.is_returned !== 1 && Number(line.status ?? 0) !== 2
 const counts = (line: AmountLine) => !line.is_gift && isLeft(line)
 
 const sumFen = (lines: AmountLine[]) => lines.reduce((sum, line) => sum + lineFen(line), 0)
@@ -152,6 +158,14 @@ export const readChargedFees = async (query: QueryRows, order: AmountOrder) =>
 export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrderFees>) =>
   toFen(sumFees(await computeOrderFees(...order)))
 
+/** The promotion reduction that an order has now. */
+export const storedMarketingFen = async (query: QueryRows, order: AmountOrder): Promise<number> =>
+  computeMarketingFen(order, await computeOrderFeesFen(query, order))
+
+/** What is left of a reduction when the dishes that earned it become fewer. */
+export const scaleMarketingFen = (reduction: number, oldGross: number, newGross: number): number =>
+  oldGross > 0 ? Math.max(0, Math.round((reduction * newGross) / oldGross)) : 0
+
 async function matchFullReductions(
   query: QueryRows,
   lines: AmountLine[],
@@ -169,12 +183,6 @@ async function matchFullReductions(
 const sumReductions = (activities: FullReduceActivity[]) =>
   activities.reduce((sum, activity) => sum + toFen(activity.reduce_amount), 0)
 
-interface GrownOrder {
-  /** Every order whose lines count, the growing one included. */
-  orderNos?: string | string[]
-  extraLines?: AmountLine[]
-}
-
 /**
  * The promotion reduction of an order that grows, by new dishes or by other orders merged into it:
  * what it had, or the full reduction it has now reached. One that doesn't stack only counts for
@@ -183,16 +191,14 @@ interface GrownOrder {
 export async function computeGrownMarketingFen(
   query: QueryRows,
   order: AmountOrder,
-  { orderNos = order.order_no, extraLines = [] }: GrownOrder = {},
+  lines: AmountLine[],
 ): Promise<number> {
-  const implied = computeMarketingFen(order, await computeOrderFeesFen(query, order))
-  const lines = [...(await readLines(query, orderNos)), ...extraLines]
   const reductions = await matchFullReductions(query, lines)
   const discount =
     reductions[0]?.stackable === 1
       ? 0
       : orderDiscountFen(sumLines(lines).eligibleFen, order.discount_rate)
-  return Math.max(implied, sumReductions(reductions) - discount)
+  return Math.max(await storedMarketingFen(query, order), sumReductions(reductions) - discount)
 }
 
 /**
@@ -210,6 +216,7 @@ export function buildOrderAmountUpdate({
   feesFen = 0,
   now,
   originalFromDb = false,
+  updatedAt,
   errorMessage = '订单状态已变化（可能已结账），操作失败',
 }: {
   orderNo: string
@@ -223,6 +230,8 @@ export function buildOrderAmountUpdate({
   feesFen?: number
   now: string
   originalFromDb?: boolean
+  /** That of the order as it was read: changed since, it must be left alone. */
+  updatedAt?: string | null
   errorMessage?: string
 }): GuardedStatement {
   return {
@@ -236,7 +245,7 @@ export function buildOrderAmountUpdate({
           FROM (SELECT original, (eligible * ? + 500) / 1000 AS discount
                 FROM (${originalFromDb ? storedSumsSql : 'SELECT ? AS original, ? AS eligible'})
                ) AS sums
-          WHERE order_no = ? AND ${isOpenSql}`,
+          WHERE order_no = ? AND ${isOpenSql}${updatedAt === undefined ? '' : ' AND updated_at IS ?'}`,
     params: [
       serviceFeeFen,
       wipeZeroFen,
@@ -246,6 +255,7 @@ export function buildOrderAmountUpdate({
       1000 - permille(discountRate),
       ...(originalFromDb ? [orderNo] : [newOriginalFen, Math.min(eligibleFen, newOriginalFen)]),
       orderNo,
+      ...(updatedAt === undefined ? [] : [updatedAt]),
     ],
     minChanges: 1,
     errorMessage,

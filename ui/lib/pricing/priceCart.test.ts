@@ -124,6 +124,7 @@ const price = (cart: Partial<CartState>, rules: Partial<PricingRules> = {}) =>
       ...noPromotions(),
       pointsDeductionConfig: { enabled: true, ratio: 100 },
       feeConfigs: [],
+      seatedTables: [],
       ...rules,
     },
   )

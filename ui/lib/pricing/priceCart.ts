@@ -1,4 +1,4 @@
-import type { Id } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
 import { formatAmount, roundQuantity, roundTo } from '@/common/money'
 import { attributeDiscount, type Share } from '@/ui/lib/marketing/attribution'
 import {
@@ -26,25 +26,20 @@ import {
 import { areStackable, stackReductions } from '@/ui/lib/marketing/stacking'
 import { pointsFor, pointsValue } from '@/ui/lib/members/points'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
-import { chargeFees, roomFee, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
+import { chargeFees, feeRules, roomFee, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
+import { ofFurtherOrder, type Charges } from './charges'
 import { beginningOf, guestsOf, type PricedCart } from './pricedCart'
 
+/** What a cart is priced by. */
 export interface PricingRules extends Promotions {
   pointsDeductionConfig: PointsDeductionConfig
   feeConfigs: FeeConfig[]
+  /** Those with an open order: who orders there again has paid the party's fixed fees with it. */
+  seatedTables: Id[]
 }
 
-type PricedLine = Pick<
-  CartLine,
-  | 'id'
-  | 'category_id'
-  | 'price'
-  | 'quantity'
-  | 'discount_rate'
-  | 'is_gift'
-  | 'combo_id'
-  | 'combo_allow_marketing'
->
+type PricedLine = Pick<CartLine, 'id' | 'category_id' | 'price' | 'quantity' | 'discount_rate'> &
+  Parameters<typeof isOpenToPromotions>[0]
 
 const hasOwnDiscount = (line: Pick<CartLine, 'discount_rate'>): boolean =>
   !!line.discount_rate && line.discount_rate < 10
@@ -196,7 +191,13 @@ export const pricedCartKey = (cart: PricedCart): string =>
 export const hasKeptPrice = (cart: PricedCart): boolean =>
   !!cart.keptAmounts && cart.keptAmounts.pricedCart === pricedCartKey(cart)
 
-function priceByRules(cart: PricedCart, rules: PricingRules) {
+type ReducedCart = Pick<
+  PricedCart,
+  'currentMember' | 'selectedCoupon' | 'discountRate' | 'orderTime'
+> & { cartItems: PricedLine[] }
+
+/** What the order's rate, its promotions and a coupon take off the dishes. */
+export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
   const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
@@ -250,24 +251,6 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
   })
   const discountAmount = Math.min(originalAmount, stacked.total)
 
-  const reduced = originalAmount - discountAmount - cart.wipeZeroAmount
-  const serviceFeeAmount = roundTo(roomFee(cart.currentTable, hasComboInCart, reduced))
-  const feeBasis = {
-    subtotal: originalAmount,
-    orderType: cart.orderMode,
-    peopleCount: guestsOf(cart),
-  }
-  const additionalFees =
-    lines.length && !hasComboInCart ? chargeFees(rules.feeConfigs, feeBasis, cart.frozenFees) : []
-  const additionalFeesTotal = sumFees(additionalFees)
-  const payable = Math.max(0, reduced + serviceFeeAmount + additionalFeesTotal)
-
-  const { enabled, ratio } = rules.pointsDeductionConfig
-  const points = Number(member?.points) || 0
-  const deducts =
-    !cart.isFreeOrder && cart.pointsDeductionEnabled && enabled && ratio > 0 && points > 0
-  const pointsDeductionAmount = deducts ? pointsValue(points, ratio, payable) : 0
-
   return {
     originalAmount,
     hasComboInCart,
@@ -284,12 +267,6 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
     fullReduceTotalAmount: stacked.fullReduction,
     marketingDiscountAmount: stacked.promotions,
     discountAmount,
-    serviceFeeAmount,
-    additionalFees,
-    additionalFeesTotal,
-    pointsDeductionAmount,
-    pointsUsed: pointsDeductionAmount > 0 ? pointsFor(pointsDeductionAmount, ratio) : 0,
-    finalAmount: cart.isFreeOrder ? 0 : roundTo(Math.max(0, payable - pointsDeductionAmount)),
     activityAttribution: lines.length
       ? attributeDiscount({
           timeDiscounts: [...timeDiscounts.values()],
@@ -306,6 +283,45 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
           discountAmount,
         })
       : [],
+  }
+}
+
+/** The charges of the cart's table and mode; an order that was taken back keeps its own rates. */
+function chargesOf(cart: PricedCart, { feeConfigs, seatedTables }: PricingRules): Charges {
+  const { currentTable: table, orderMode, resumedOrderNo, frozenFees } = cart
+  const charges = { table, fees: feeRules(feeConfigs, orderMode, frozenFees) }
+  const isFurther = !resumedOrderNo && seatedTables.some((id) => sameId(id, table?.id))
+  return isFurther ? ofFurtherOrder(charges) : charges
+}
+
+function priceByRules(cart: PricedCart, rules: PricingRules) {
+  const { cartItems: lines, currentMember: member } = cart
+  const reductions = reduceDishes(cart, rules)
+  const { originalAmount, hasComboInCart, discountAmount } = reductions
+
+  // The fees are owed whatever was taken off the dishes.
+  const dishes = Math.max(0, originalAmount - discountAmount - cart.wipeZeroAmount)
+  const charges = chargesOf(cart, rules)
+  const serviceFeeAmount = roundTo(roomFee(charges.table, hasComboInCart, dishes))
+  const basis = { subtotal: originalAmount, peopleCount: guestsOf(cart) }
+  const additionalFees = lines.length && !hasComboInCart ? chargeFees(charges.fees, basis) : []
+  const additionalFeesTotal = sumFees(additionalFees)
+  const payable = dishes + serviceFeeAmount + additionalFeesTotal
+
+  const { enabled, ratio } = rules.pointsDeductionConfig
+  const points = Number(member?.points) || 0
+  const deducts =
+    !cart.isFreeOrder && cart.pointsDeductionEnabled && enabled && ratio > 0 && points > 0
+  const pointsDeductionAmount = deducts ? pointsValue(points, ratio, payable) : 0
+
+  return {
+    ...reductions,
+    serviceFeeAmount,
+    additionalFees,
+    additionalFeesTotal,
+    pointsDeductionAmount,
+    pointsUsed: pointsDeductionAmount > 0 ? pointsFor(pointsDeductionAmount, ratio) : 0,
+    finalAmount: cart.isFreeOrder ? 0 : roundTo(Math.max(0, payable - pointsDeductionAmount)),
   }
 }
 

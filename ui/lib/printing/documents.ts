@@ -28,6 +28,8 @@ export interface PrintedOrder extends BilledOrder {
   order_time?: string | null
   created_at?: string | Date | null
   member_name?: string | null
+  /** For the kitchen, about all dishes. */
+  remark?: string | null
 }
 
 export interface PrintedLine extends BilledLine {

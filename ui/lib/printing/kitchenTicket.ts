@@ -60,6 +60,7 @@ export function generateKitchenHtml(
     ${!!header.showTableNo && order.table_no && large(row('桌台：', order.table_no))}
     ${!!header.showTime && row('下单时间：', orderTime(order, 'HH:mm:ss'))}
     ${listed.length > 0 && html`${ruler}${listed.map(item)}`}
+    ${!!order.remark && large(html`备注：${order.remark}`)}
     ${
       onlyUnprinted &&
       listed.length === 0 &&

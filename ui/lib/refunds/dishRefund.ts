@@ -2,7 +2,6 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
 import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
@@ -10,18 +9,12 @@ import {
   computeItemsOriginalFen,
   computeOrderFees,
   orderDiscountFen,
-} from '@/ui/lib/pricing/orderAmounts'
-import { mustChangeRow, updateRows } from '@/ui/lib/sql'
-import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
-import {
-  computeRoomFeeFen,
-  copyPart,
-  linesLeft,
   scaleMarketingFen,
   storedMarketingFen,
-  takeFromLine,
-  type LinePart,
-} from '@/ui/lib/tables/tableOrders'
+} from '@/ui/lib/pricing/orderAmounts'
+import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
+import { buildReturnStatements, recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
+import { copyPart, linesLeft, takeFromLine, type LinePart } from '@/ui/lib/tables/tableOrders'
 import { releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import {
   lacksAccount,
@@ -51,7 +44,7 @@ export interface DishRefund {
   parts: LinePart[]
 }
 
-/** The order without the returned dishes, in fen; its promotions shrink with what is left. */
+/** The paid order without the returned dishes, in fen; its promotions shrink with what is left. */
 export async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
   const left = linesLeft(lines, parts)
@@ -70,16 +63,19 @@ export async function priceDishRefund(query: QueryRows, { order, lines, parts }:
   )
   const fees = await computeOrderFees(query, order, toYuan(original))
   const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - promotions)
-  const service = await computeRoomFeeFen(query, order, hasCombo(left), dishes)
+  const service = toFen(order.service_fee)
   // Never more than before, or the fees of a free order would become turnover.
   const final = Math.min(before, dishes + service + toFen(sumFees(fees)))
   return { original, discount, service, fees, final, refund: before - final }
 }
 
+const ordersPage = '订单页退菜'
+const orderChanged = '订单状态已变化，无法退菜'
+
 /** A part of a line becomes a returned line of its own. */
 function returnPart({ order, by }: Reversal, part: LinePart): GuardedStatement[] {
   const { line, quantity } = part
-  const cause = { reason: '订单页退菜', operator: by.operator_name, now: by.created_at }
+  const cause = { reason: ordersPage, operator: by.operator_name, now: by.created_at }
   const returned = returnedColumns(cause)
   const take = takeFromLine(part, returned)
   const record = recordReturn(order, part, cause)
@@ -127,46 +123,63 @@ function payBack(reversal: Reversal, account: Account | undefined, fen: number) 
   ]
 }
 
-/** An open order has taken neither money nor stock, and its fees are written at the checkout. */
+/** An order that the orders page leaves without a dish has nothing to wait for. */
+async function planReturn(query: QueryRows, { order, parts }: DishRefund, by: Signature) {
+  const { lines, dueFen, statements } = await buildReturnStatements(
+    query,
+    order,
+    parts,
+    { reason: ordersPage, operator: by.operator_name, now: by.created_at },
+    orderChanged,
+  )
+  const cancel = updateRows(
+    'orders',
+    { status: 'cancelled', final_amount: 0, ...refundedBy({ order, by }) },
+    { sql: `id = ? AND ${isOpenSql}`, params: [order.id] },
+  )
+  return {
+    statements: [
+      ...statements,
+      ...(lines.length ? [] : [cancel, releaseTableOfOrder(order.order_no)]),
+    ],
+    refundFen: toFen(order.final_amount) - (lines.length ? dueFen : 0),
+    isUnpaid: false,
+    goneDishes: [],
+  }
+}
+
 export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, by: Signature) {
   const { order, parts } = dishRefund
+  if (!isPaid(order)) return planReturn(query, dishRefund, by)
   const reversal = { order, by }
   const { original, discount, service, fees, final, refund } = await priceDishRefund(
     query,
     dishRefund,
   )
   const isEmptied = original === 0
-  const statements = [
-    ...parts.flatMap((part) => returnPart(reversal, part)),
-    mustChangeRow(
-      updateRows(
-        'orders',
-        {
-          original_amount: toYuan(original),
-          discount_amount: toYuan(discount),
-          service_fee: toYuan(service),
-          final_amount: toYuan(final),
-          updated_at: by.created_at,
-          ...(isEmptied && {
-            status: isPaid(order) ? 'refunded' : 'cancelled',
-            ...refundedBy(reversal),
-          }),
-        },
-        unchangedOrder(order),
-      ),
-      '订单状态已变化，无法退菜',
-    ),
-    ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
-  ]
-  if (!isPaid(order)) return { statements, refundFen: refund, isUnpaid: false, goneDishes: [] }
-
   const refusal = refuseExcess(order, refund, await readAppliedDeposit(query, order))
   if (refusal) throw new Error(refusal)
   const account = await readAccount(query, order)
   const restock = await planRestock(query, parts)
   return {
     statements: [
-      ...statements,
+      ...parts.flatMap((part) => returnPart(reversal, part)),
+      mustChangeRow(
+        updateRows(
+          'orders',
+          {
+            original_amount: toYuan(original),
+            discount_amount: toYuan(discount),
+            service_fee: toYuan(service),
+            final_amount: toYuan(final),
+            updated_at: by.created_at,
+            ...(isEmptied && { status: 'refunded', ...refundedBy(reversal) }),
+          },
+          unchangedOrder(order),
+        ),
+        orderChanged,
+      ),
+      ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
       ...rewriteFees(order, fees),
       ...(refund > 0 ? payBack(reversal, account, refund) : []),
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),

@@ -6,7 +6,7 @@ import { isUnreturned, readOrderLines } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { readRow } from '@/ui/lib/read'
 import { moneySql, mustChangeRow, updateRows } from '@/ui/lib/sql'
-import { DepositState, moveDeposit } from '@/ui/lib/tables/deposits'
+import { depositNumber, DepositState, moveDeposit } from '@/ui/lib/tables/deposits'
 import {
   lacksAccount,
   pointsEarnedBy,
@@ -146,7 +146,7 @@ function returnDeposit(reversal: Reversal, deposit: AppliedDeposit, fen: number)
       moveDeposit(id, 'APPLIED', 'REFUNDED'),
       '押金状态已变化（可能已处理），请刷新后重试',
     ),
-    bookRefund(reversal, `DEPREF${id}`, {
+    bookRefund(reversal, depositNumber('DEPREF', id), {
       pay_method: deposit.pay_method,
       trade_type: 'deposit_refund',
       amount: 0,

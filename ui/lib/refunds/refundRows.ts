@@ -37,7 +37,11 @@ export const refundedBy = ({ by }: Reversal): SqlRow => ({
 })
 
 /** A payment row for money that goes back; a number that is in the books changes nothing. */
-export const bookRefund = ({ order, by }: Reversal, no: string, row: SqlRow): GuardedStatement =>
+export const bookRefund = (
+  { order, by }: Reversal,
+  no: string | SqlExpression,
+  row: SqlRow,
+): GuardedStatement =>
   insertPayment(no, {
     refund_no: no,
     order_no: order.order_no,

@@ -248,7 +248,7 @@ describe('the refund of dishes', () => {
     expect(store.rows('SELECT * FROM order_additional_fees')).toEqual([])
   })
 
-  test('moves no money, stock or fees of an open order, and cancels an empty one with its table', async () => {
+  test('moves no money or stock of an open order, and cancels an empty one with its table', async () => {
     store.sell({ ...withMember(116), additionalFees: fees, guestCount: 3, finalAmount: 116 })
     store.db.exec(`UPDATE orders SET status = 'confirmed'; UPDATE tables SET status = 1`)
     const untouched = () => ({
@@ -256,6 +256,7 @@ describe('the refund of dishes', () => {
       orders: 0,
       order_items: 0,
       order_item_refunds: 0,
+      order_additional_fees: 0,
     })
     const before = untouched()
     await returnDishes({ 牛肉面: 3 })

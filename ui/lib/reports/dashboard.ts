@@ -1,5 +1,7 @@
 import type { QueryRows } from '@/common/sql'
+import { localNow } from '@/common/time'
 import { readRow } from '@/ui/lib/read'
+import { tableStatusSql } from '@/ui/lib/tableState'
 import { queryRevenueSummary } from './revenue'
 import { boundsOf, inSpanSql } from './span'
 
@@ -11,9 +13,9 @@ export async function loadDashboardStats(query: QueryRows, day: string) {
     readRow<Counts>(
       query,
       `SELECT (SELECT COUNT(*) FROM members WHERE ${inSpanSql('created_at')}) AS newMembers,
-              TOTAL(status = 0) AS free, TOTAL(status = 1) AS occupied, TOTAL(status = 2) AS reserved
-       FROM tables`,
-      boundsOf([day, day]),
+              TOTAL(state = 0) AS free, TOTAL(state = 1) AS occupied, TOTAL(state = 2) AS reserved
+       FROM (SELECT ${tableStatusSql} AS state FROM tables)`,
+      [...boundsOf([day, day]), localNow()],
     ),
   ])
   return { ...revenue, ...counts! }

@@ -56,7 +56,10 @@ it('counts orders by their time and money by the moment it moved', async () => {
   const figures = await readShiftFigures(queryRowsOf(db), start, end)
   expect(figures).toEqual({
     endTime: end,
-    openOrders: [{ order_no: 'F', final_amount: 30 }],
+    openOrders: [
+      { order_no: 'F', final_amount: 30 },
+      { order_no: 'G', final_amount: 30 },
+    ],
     stats: {
       orderCount: 3,
       grossAmount: 0.3,
@@ -81,6 +84,16 @@ it('counts orders by their time and money by the moment it moved', async () => {
   // 120.5 + 0.3 − 0.05 + 80 + 150
   expect(expectedCash(currentShift(), figures.stats)).toBe(350.75)
   expect(buildShiftReportHtml(currentShift(), figures.stats, end)).toContain('¥350.75')
+})
+
+it('counts a bill in the shift that took its money, and an order from outside once it was accepted', async () => {
+  const [before, from, at, to] = ['07', '08', '12', '16'].map((hour) => `2026-03-02 ${hour}:00:00`)
+  const sales = salesOf(db)
+  sales.order('handed over', before, 100, { pay_time: at })
+  sales.order('outside', at, 20, { pay_time: before })
+  sales.order('paid later', at, 500, { pay_time: to })
+  const { stats } = await readShiftFigures(queryRowsOf(db), from, to)
+  expect(stats).toMatchObject({ orderCount: 2, grossAmount: 120 })
 })
 
 it('takes a returned dish and a returned deposit from turnover and drawer once each', async () => {

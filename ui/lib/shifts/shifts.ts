@@ -47,12 +47,12 @@ const noStats = () => ({
   rechargeCash: 0,
 })
 
-/** Orders count by the time they were placed, money by the moment it moved; all in yuan. */
+/** Orders count by the time they were paid, other money by the moment it moved; all in yuan. */
 export type ShiftStats = ReturnType<typeof noStats>
 
 export interface ShiftFigures {
   stats: ShiftStats
-  /** Orders of the shift that nobody has paid yet, at most 20. */
+  /** Orders that nobody has paid yet, at most 20. */
   openOrders: { order_no: string; final_amount: number }[]
   endTime: string
 }
@@ -73,6 +73,9 @@ export const shiftHistorySql = `${selectShifts}
  */
 const inWindow = (column: string) =>
   `${column} >= ? AND datetime(${column}) >= datetime(?) AND datetime(${column}) < datetime(?)`
+
+/** An order from outside was paid before the store took it on. */
+const soldAt = 'MAX(datetime(order_time), datetime(COALESCE(pay_time, order_time)))'
 
 const refunds = `('refund', 'deposit_refund', 'recharge_refund')`
 
@@ -159,8 +162,9 @@ export async function readShiftFigures(
       `SELECT COUNT(*) AS orderCount, ROUND(TOTAL(${grossSql()}), 2) AS grossAmount,
               COUNT(CASE WHEN pay_method = 'free' THEN 1 END) AS freeOrderCount
        FROM orders o
-       WHERE +status IN ${REVENUE_ORDER_STATUSES} AND ${inWindow('order_time')}`,
-      window,
+       WHERE +status IN ${REVENUE_ORDER_STATUSES} AND (order_time >= ? OR pay_time >= ?)
+         AND ${soldAt} >= datetime(?) AND ${soldAt} < datetime(?)`,
+      [day, ...window],
     ),
     readRows<Movement>(
       query,
@@ -176,9 +180,7 @@ export async function readShiftFigures(
     readRows<ShiftFigures['openOrders'][number]>(
       query,
       `SELECT order_no, final_amount FROM orders
-       WHERE ${isOpenSql} AND order_time >= ? AND datetime(order_time) >= datetime(?)
-       ORDER BY order_time DESC LIMIT 20`,
-      [day, startTime],
+       WHERE ${isOpenSql} ORDER BY order_time DESC LIMIT 20`,
     ),
   ])
   Object.assign(stats, orders[0])

@@ -1,12 +1,12 @@
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
-import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/pricing/orderAmounts'
+import { computeGrownMarketingFen } from '@/ui/lib/pricing/orderAmounts'
+import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
-import { repriceOrder } from './tableOrders'
 
 export interface OfferedDish extends Dish {
   category_name: string | null
@@ -17,7 +17,7 @@ export const readOfferedDishes = (query: QueryRows) =>
   readRows<OfferedDish>(
     query,
     `SELECT d.id, d.name, d.price, d.status, d.category_id, d.is_weight, d.unit, d.stock_enabled,
-            d.stock, c.name AS category_name,
+            d.stock, d.time_limit, c.name AS category_name,
             d.id IN (SELECT dish_id FROM dish_spec_groups WHERE status = 1) AS has_specs
      FROM dishes d LEFT JOIN dish_categories c ON c.id = d.category_id
      WHERE d.status = 1 ORDER BY d.category_id, d.sort, d.id`,
@@ -29,7 +29,16 @@ export async function buildAddDishStatements(
   lines: CartLine[],
   now: string,
 ): Promise<GuardedStatement[]> {
-  const extraLines = lines.map(({ id, price, quantity }) => ({ dish_id: id, price, quantity }))
+  const grown = [
+    ...(await readOrderLines(query, order.order_no)),
+    ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id })),
+  ]
+  const { statements } = await repriceOrder(query, order, {
+    lines: grown,
+    marketingFen: await computeGrownMarketingFen(query, order, grown),
+    now,
+    errorMessage: '订单状态已变化（可能已结账），增菜失败',
+  })
   return [
     ...lines.map((line) =>
       mustChangeRow(
@@ -37,11 +46,6 @@ export async function buildAddDishStatements(
         `菜品「${line.name}」写入失败`,
       ),
     ),
-    ...(await repriceOrder(query, order, {
-      sums: await queryOrderAmountsFen(query, order.order_no, extraLines),
-      marketingFen: await computeGrownMarketingFen(query, order, { extraLines }),
-      now,
-      errorMessage: '订单状态已变化（可能已结账），增菜失败',
-    })),
+    ...statements,
   ]
 }

@@ -2,7 +2,15 @@ import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { insertPayment } from '@/ui/lib/payments'
 import { readRow, readRows } from '@/ui/lib/read'
-import { isOpenSql, marksFor, type SqlRow } from '@/ui/lib/sql'
+import {
+  isOpenSql,
+  marksFor,
+  mustChangeRow,
+  updateRows,
+  type SqlExpression,
+  type SqlRow,
+} from '@/ui/lib/sql'
+import { isActiveReservationSql } from '@/ui/lib/tableState'
 
 /** The deposit's columns in a row of `table_reservations`. */
 export interface Deposit {
@@ -32,7 +40,23 @@ export const DEPOSIT_METHODS: Record<string, string> = {
 export const holdsDeposit = ({ deposit, deposit_paid }: Deposit): boolean =>
   Number(deposit) > 0 && deposit_paid === DepositState.HELD
 
-const holdsDepositSql = `deposit > 0 AND deposit_paid = ${DepositState.HELD}`
+export const holdsDepositSql = `deposit > 0 AND deposit_paid = ${DepositState.HELD}`
+
+/** Also once it was refunded, when the booking stands: it can be agreed on and collected anew. */
+export const isCollectable = ({ deposit_paid }: Deposit): boolean =>
+  !deposit_paid || deposit_paid === DepositState.REFUNDED
+
+export const isCollectableSql = `COALESCE(deposit_paid, 0) IN (${DepositState.NOT_COLLECTED}, ${DepositState.REFUNDED})`
+
+/** The number of a deposit's movement, which a second one of its kind must not share. */
+export const depositNumber = (kind: 'DEP' | 'DEPREF', id: Id | null): SqlExpression => {
+  const first = `${kind}${id}`
+  return {
+    sql: `? || (SELECT IIF(COUNT(*), '_' || (COUNT(*) + 1), '') FROM payment_transactions
+                WHERE transaction_no = ? OR transaction_no GLOB ?)`,
+    params: [first, first, `${first}_*`],
+  }
+}
 
 /** Changes no row when the deposit is no longer in the state `from`. */
 export const moveDeposit = (
@@ -59,18 +83,22 @@ export const readOrderDeposit = (query: QueryRows, orderNo: string) =>
     [orderNo],
   )
 
-/** Those held for guests who sit at these tables; only the bill of their own order applies them. */
-export const readSeatedDeposits = (query: QueryRows, tableIds: Id[]) =>
-  readRows<Deposit & { table_number: string }>(
+export interface SeatedDeposit extends Deposit {
+  table_number: string
+}
+
+/** Those of these orders' guests; only the bill of their own order applies them. */
+export const readSeatedDeposits = (query: QueryRows, orders: { id: Id }[]) =>
+  readRows<SeatedDeposit>(
     query,
     `SELECT r.*, t.number AS table_number
      FROM orders o JOIN table_reservations r ON r.id = o.reservation_id JOIN tables t ON t.id = o.table_id
-     WHERE o.${isOpenSql} AND t.id IN (${marksFor(tableIds)}) AND r.${holdsDepositSql}`,
-    tableIds,
+     WHERE o.id IN (${marksFor(orders)}) AND r.${holdsDepositSql}`,
+    orders.map(({ id }) => id),
   )
 
 /** Books the deposit that is held, with the amount and the method that its row has at that moment. */
-const bookDeposit = (number: string, id: Id, operatorId: Id | null, row: SqlRow) =>
+const bookDeposit = (number: string | SqlExpression, id: Id, operatorId: Id | null, row: SqlRow) =>
   insertPayment(
     number,
     {
@@ -93,16 +121,23 @@ export const buildDepositCollectionStatements = (
   operatorId: Id | null,
   now: string,
 ): GuardedStatement[] => [
-  {
-    sql: `UPDATE table_reservations
-          SET deposit_paid = ${DepositState.HELD}, deposit_pay_method = ?, deposit_transaction_no = ?
-          WHERE id = ? AND deposit > 0 AND deposit = ?
-            AND COALESCE(deposit_paid, 0) = ${DepositState.NOT_COLLECTED} AND status IN (0, 1)`,
-    params: [method, `DEP${id}`, id, deposit],
-    minChanges: 1,
-    errorMessage: '押金收取失败（可能已收/已过期/无押金），请刷新后重试',
-  },
-  bookDeposit(`DEP${id}`, id, operatorId, { trade_type: 'deposit', pay_time: now }),
+  mustChangeRow(
+    updateRows(
+      'table_reservations',
+      {
+        deposit_paid: DepositState.HELD,
+        deposit_pay_method: method,
+        deposit_transaction_no: depositNumber('DEP', id),
+      },
+      {
+        sql: `id = ? AND deposit > 0 AND deposit = ? AND ${isCollectableSql}
+              AND ${isActiveReservationSql}`,
+        params: [id, deposit],
+      },
+    ),
+    '押金收取失败（可能已收/已过期/无押金），请刷新后重试',
+  ),
+  bookDeposit(depositNumber('DEP', id), id, operatorId, { trade_type: 'deposit', pay_time: now }),
 ]
 
 export const buildDepositRefundStatements = (
@@ -110,10 +145,10 @@ export const buildDepositRefundStatements = (
   operatorId: Id | null,
   now: string,
 ): GuardedStatement[] => [
-  bookDeposit(`DEPREF${id}`, id, operatorId, {
+  bookDeposit(depositNumber('DEPREF', id), id, operatorId, {
     trade_type: 'deposit_refund',
     refund_amount: { sql: 'deposit' },
-    refund_no: `DEPREF${id}`,
+    refund_no: depositNumber('DEPREF', id),
     refund_time: now,
   }),
   {

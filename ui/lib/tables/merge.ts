@@ -1,34 +1,46 @@
-import type { GuardedStatement, QueryRows } from '@/common/sql'
-import type { OpenOrder } from '@/ui/lib/orders/openOrder'
-import { computeGrownMarketingFen, queryOrderAmountsFen } from '@/ui/lib/pricing/orderAmounts'
-import { closeEmptiedOrder, repriceOrder } from './tableOrders'
+import type { QueryRows } from '@/common/sql'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
+import { computeGrownMarketingFen } from '@/ui/lib/pricing/orderAmounts'
+import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
+import { closeEmptiedOrder, sumDue } from './tableOrders'
 
 /** The target's guests, member, rate and fees hold for all; those of the sources end with them. */
 export async function buildMergeStatements(
   query: QueryRows,
   target: OpenOrder,
+  table: CartTable,
   sources: OpenOrder[],
   now: string,
-): Promise<GuardedStatement[]> {
-  const orderNos = [target, ...sources].map((order) => order.order_no)
-  return [
-    ...sources.flatMap(({ order_no }) => [
-      {
-        sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',
-        params: [target.order_no, target.id, order_no],
-      },
-      ...closeEmptiedOrder(
-        order_no,
-        'merged',
-        now,
-        `源订单 ${order_no} 状态已变化（可能已结账），并台失败`,
-      ),
-    ]),
-    ...(await repriceOrder(query, target, {
-      sums: await queryOrderAmountsFen(query, orderNos),
-      marketingFen: await computeGrownMarketingFen(query, target, { orderNos }),
-      now,
-      errorMessage: '目标订单状态已变化（可能已结账），并台失败',
-    })),
-  ]
+) {
+  const orders = [target, ...sources]
+  const lines = await Promise.all(orders.map(({ order_no }) => readOrderLines(query, order_no)))
+  const [own, ...ended] = await Promise.all(orders.map((order) => readCharges(query, order)))
+  const { dueFen, statements } = await repriceOrder(query, target, {
+    lines: lines.flat(),
+    marketingFen: await computeGrownMarketingFen(query, target, lines.flat()),
+    charges: ended.reduce((charges, source) => takeOver(charges, source, table), own),
+    now,
+    errorMessage: '目标订单状态已变化（可能已结账），并台失败',
+  })
+  return {
+    dueBefore: sumDue(orders),
+    dueAfter: dueFen,
+    statements: [
+      ...sources.flatMap((source) => [
+        {
+          sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',
+          params: [target.order_no, target.id, source.order_no],
+        },
+        ...closeEmptiedOrder(
+          source,
+          'merged',
+          now,
+          `源订单 ${source.order_no} 状态已变化（可能已结账），并台失败`,
+        ),
+      ]),
+      ...statements,
+    ],
+  }
 }

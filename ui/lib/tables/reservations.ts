@@ -1,16 +1,17 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { localNow } from '@/common/time'
 import { registerMember } from '@/ui/lib/members/accounts'
 import { readRow, readRows } from '@/ui/lib/read'
-import { pick, readSettings } from '@/ui/lib/settings/fields'
-import { systemKeys } from '@/ui/lib/settings/keys'
 import { insertInto, isOpenSql, mustChangeRow, updateRows, type SqlRow } from '@/ui/lib/sql'
+import { graceHoursSql, isActiveReservationSql, TableStatus } from '@/ui/lib/tableState'
 import {
   buildDepositRefundStatements,
-  DepositState,
   forfeitDeposit,
   hasOpenOrderSql,
   holdsDeposit,
+  holdsDepositSql,
+  isCollectableSql,
   type Deposit,
 } from './deposits'
 import { reserveTableStatement, seatReservationStatement } from './tableStatus'
@@ -29,7 +30,6 @@ export interface Reservation extends Deposit {
 }
 
 export const isActive = ({ status }: Reservation): boolean => status === 0 || status === 1
-const isActiveSql = 'status IN (0, 1)'
 
 export interface ListedReservation extends Reservation {
   table_number: string | null
@@ -37,19 +37,20 @@ export interface ListedReservation extends Reservation {
   has_open_order: number
 }
 
+/** All that somebody still waits for, and the newest of the others. */
 export const readReservations = (query: QueryRows) =>
   readRows<ListedReservation>(
     query,
     `SELECT *, (SELECT number FROM tables WHERE id = table_id) AS table_number,
             ${hasOpenOrderSql} AS has_open_order
-     FROM table_reservations ORDER BY reservation_time DESC LIMIT 100`,
+     FROM table_reservations
+     WHERE ${isActiveReservationSql} OR ${holdsDepositSql}
+       OR id IN (SELECT id FROM table_reservations ORDER BY reservation_time DESC LIMIT 100)
+     ORDER BY reservation_time DESC`,
   )
 
-/** Both how long a table waits for its guests and how far two reservations must lie apart. */
-export async function getReservationGraceHours(query: QueryRows): Promise<number> {
-  const key = pick(systemKeys, 'reservation_expire_hours')
-  return (await readSettings(query, key)).reservation_expire_hours
-}
+export const getReservationGraceHours = async (query: QueryRows): Promise<number> =>
+  (await readRow<{ hours: number }>(query, `SELECT ${graceHoursSql} AS hours`))!.hours
 
 const hoursSinceSql = '(unixepoch(?) - unixepoch(reservation_time)) / 3600.0'
 
@@ -61,30 +62,59 @@ export const findReservationConflicts = (
   readRows<Reservation>(
     query,
     `SELECT * FROM table_reservations
-     WHERE table_id = ? AND ${isActiveSql} AND id IS NOT ? AND ABS(${hoursSinceSql}) < ?`,
+     WHERE table_id = ? AND ${isActiveReservationSql} AND id IS NOT ? AND ABS(${hoursSinceSql}) < ?`,
     [wanted.table_id, wanted.id ?? null, wanted.reservation_time, graceHours],
   )
 
-/** The guests who are expected next at a table. */
+export const findActiveReservation = (query: QueryRows, tableId: Id) =>
+  readRow<Reservation>(
+    query,
+    `SELECT * FROM table_reservations
+     WHERE table_id = ? AND ${isActiveReservationSql} ORDER BY reservation_time`,
+    [tableId],
+  )
+
+/** The guests who are expected next at a table: today, or around midnight. */
 export const findNextReservation = (query: QueryRows, tableId: Id, now: string, hours: number) =>
   readRow<Reservation>(
     query,
     `SELECT * FROM table_reservations
-     WHERE table_id = ? AND ${isActiveSql} AND ${hoursSinceSql} <= ? ORDER BY reservation_time`,
-    [tableId, now, hours],
+     WHERE table_id = ? AND ${isActiveReservationSql} AND ${hoursSinceSql} <= ?
+       AND (date(reservation_time) = date(?) OR ${hoursSinceSql} > -?)
+     ORDER BY reservation_time`,
+    [tableId, now, hours, now, now, hours],
   )
 
+export interface OverdueReservation extends Reservation {
+  table_number: string
+}
+
 export const findOverdueReservations = (query: QueryRows, now: string, hours: number) =>
-  readRows<Reservation>(
+  readRows<OverdueReservation>(
     query,
-    `SELECT * FROM table_reservations WHERE ${isActiveSql} AND ${hoursSinceSql} > ?`,
+    `SELECT *, (SELECT number FROM tables WHERE id = table_id) AS table_number
+     FROM table_reservations WHERE ${isActiveReservationSql} AND ${hoursSinceSql} > ? ORDER BY reservation_time`,
     [now, hours],
   )
+
+/** Whether guests sit there now who would hardly be gone by then. */
+export const isTakenUntil = async (
+  query: QueryRows,
+  wanted: { table_id: Id; reservation_time: string },
+  graceHours: number,
+): Promise<boolean> =>
+  !!(await readRow(
+    query,
+    `SELECT 1 FROM tables WHERE id = ? AND (status = ${TableStatus.OCCUPIED}
+         OR id IN (SELECT table_id FROM orders WHERE ${isOpenSql}))
+       AND (unixepoch(?) - unixepoch(?)) / 3600.0 < ?`,
+    [wanted.table_id, wanted.reservation_time, localNow(), graceHours],
+  ))
 
 /** The table stays reserved for its other reservations. */
 export const releaseReservedTableStatement = (tableId: Id, id: Id): GuardedStatement => ({
   sql: `UPDATE tables SET status = 0 WHERE id = ? AND status = 2 AND NOT EXISTS (
-          SELECT 1 FROM table_reservations WHERE table_id = tables.id AND ${isActiveSql} AND id <> ?)`,
+          SELECT 1 FROM table_reservations WHERE table_id = tables.id AND ${isActiveReservationSql} AND id <> ?)`,
   params: [tableId, id],
 })
 
@@ -98,7 +128,7 @@ const changeActive = (
   const columns = ['id', 'table_id', ...reliedOn] as const
   return mustChangeRow(
     updateRows('table_reservations', row, {
-      sql: [isActiveSql, ...columns.map((column) => `${column} IS ?`)].join(' AND '),
+      sql: [isActiveReservationSql, ...columns.map((column) => `${column} IS ?`)].join(' AND '),
       params: columns.map((column) => reservation[column]),
     }),
     errorMessage,
@@ -162,7 +192,7 @@ export const findBookedId = async (query: QueryRows, booking: Booking) =>
 export function editReservation(stored: Reservation, booking: Booking): GuardedStatement[] {
   // It may have been collected since the form opened.
   const deposit = {
-    sql: `IIF(deposit_paid >= ${DepositState.HELD}, deposit, ?)`,
+    sql: `IIF(${isCollectableSql}, ?, deposit)`,
     params: [booking.deposit],
   }
   const edit = changeActive(

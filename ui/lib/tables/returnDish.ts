@@ -2,15 +2,17 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
-import { sumLines } from '@/ui/lib/pricing/orderAmounts'
+import {
+  computeItemsOriginalFen,
+  scaleMarketingFen,
+  storedMarketingFen,
+} from '@/ui/lib/pricing/orderAmounts'
+import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto } from '@/ui/lib/sql'
 import {
   asLine,
   linesLeft,
-  repriceOrder,
-  scaleMarketingFen,
   servingState,
-  storedMarketingFen,
   takeFromLine,
   valueFen,
   type LinePart,
@@ -18,13 +20,7 @@ import {
 
 export const RETURN_REASONS = ['顾客要求退菜', '菜品质量问题', '上错菜', '等待时间过长', '其他原因']
 
-export interface DishReturn extends LinePart {
-  reason: string
-  remark: string
-  operator: string | null
-}
-
-interface Cause {
+export interface Cause {
   reason: string
   operator: string | null
   now: string
@@ -63,37 +59,43 @@ export function recordReturn(order: OpenOrder, part: LinePart, cause: Cause): Gu
 export async function buildReturnStatements(
   query: QueryRows,
   order: OpenOrder,
-  dishReturn: DishReturn,
-  now: string,
-): Promise<GuardedStatement[]> {
-  const { line, quantity, reason, remark, operator } = dishReturn
-  const cause = { reason: remark ? `${reason} - ${remark}` : reason, operator, now }
+  parts: LinePart[],
+  cause: Cause,
+  errorMessage = '订单状态已变化（可能已结账），无法退菜',
+) {
+  const { now } = cause
   const returned = returnedColumns(cause)
-  const returnedPart = insertInto('order_items', {
-    order_id: order.id,
-    order_no: order.order_no,
-    dish_id: line.dish_id,
-    dish_name: line.dish_name,
-    price: line.price,
-    quantity,
-    subtotal: toYuan(-lineSubtotalFen(asLine(dishReturn))),
-    ...returned,
-    kitchen_printed: line.kitchen_printed ?? 0,
-    created_at: now,
+  const stored = await readOrderLines(query, order.order_no)
+  const lines = linesLeft(stored, parts)
+  const { dueFen, statements } = await repriceOrder(query, order, {
+    lines,
+    marketingFen: scaleMarketingFen(
+      await storedMarketingFen(query, order),
+      toFen(order.original_amount),
+      computeItemsOriginalFen(lines),
+    ),
+    now,
+    errorMessage,
   })
-
-  const lines = await readOrderLines(query, order.order_no)
-  const sums = sumLines(linesLeft(lines, [dishReturn]))
-  const reduction = await storedMarketingFen(query, order)
-  return [
-    recordReturn(order, dishReturn, cause),
-    takeFromLine(dishReturn, returned),
-    ...(quantity < line.quantity ? [returnedPart] : []),
-    ...(await repriceOrder(query, order, {
-      sums,
-      marketingFen: scaleMarketingFen(reduction, toFen(order.original_amount), sums.originalFen),
-      now,
-      errorMessage: '订单状态已变化（可能已结账），无法退菜',
-    })),
-  ]
+  const returnPart = (part: LinePart): GuardedStatement[] => {
+    const { line, quantity } = part
+    const returnedLine = insertInto('order_items', {
+      order_id: order.id,
+      order_no: order.order_no,
+      dish_id: line.dish_id,
+      dish_name: line.dish_name,
+      price: line.price,
+      quantity,
+      subtotal: toYuan(-lineSubtotalFen(asLine(part))),
+      ...returned,
+      kitchen_printed: line.kitchen_printed ?? 0,
+      created_at: now,
+    })
+    return [
+      recordReturn(order, part, cause),
+      takeFromLine(part, returned),
+      ...(quantity < line.quantity ? [returnedLine] : []),
+    ]
+  }
+  return { lines, dueFen, statements: [...parts.flatMap(returnPart), ...statements] }
 }

@@ -1,12 +1,15 @@
-import type { Id } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { isUnreturned, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import {
   computeItemsOriginalFen,
-  queryOrderAmountsFen,
-  sumLines,
+  scaleMarketingFen,
+  storedMarketingFen,
   type AmountOrder,
 } from '@/ui/lib/pricing/orderAmounts'
+import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import {
   asLine,
@@ -14,9 +17,7 @@ import {
   copyPart,
   linesLeft,
   readOpenOrders,
-  repriceOrder,
-  scaleMarketingFen,
-  storedMarketingFen,
+  sumDue,
   takeFromLine,
   type LinePart,
 } from './tableOrders'
@@ -39,49 +40,50 @@ function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): 
 
 const sourceChanged = (orderNo: string) => `源订单 ${orderNo} 状态已变化（可能已结账），拆台失败`
 
-/** What becomes of an order that the moves leave, and the share of its reduction that goes along. */
+/** What becomes of an order that the moves leave, and what goes along with them. */
 async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[], now: string) {
   const errorMessage = sourceChanged(order.order_no)
-  const lines = await readOrderLines(query, order.order_no)
-  const left = linesLeft(lines, moves)
-  const sums = sumLines(left)
-  const reduction = await storedMarketingFen(query, order)
-  const grossFen = computeItemsOriginalFen(lines)
-  const marketingFen = scaleMarketingFen(reduction, grossFen, sums.originalFen)
-  return {
-    movedReduction: reduction - marketingFen,
-    statements: left.length
-      ? await repriceOrder(query, order, { sums, marketingFen, now, errorMessage })
-      : closeEmptiedOrder(order.order_no, 'split', now, errorMessage),
-  }
+  const [stored, charges, reduction] = await Promise.all([
+    readOrderLines(query, order.order_no),
+    readCharges(query, order),
+    storedMarketingFen(query, order),
+  ])
+  const lines = linesLeft(stored, moves)
+  const marketingFen = scaleMarketingFen(
+    reduction,
+    computeItemsOriginalFen(stored),
+    computeItemsOriginalFen(lines),
+  )
+  const isEmptied = !lines.length
+  const { dueFen, statements } = isEmptied
+    ? { dueFen: 0, statements: closeEmptiedOrder(order, 'split', now, errorMessage) }
+    : await repriceOrder(query, order, { lines, marketingFen, now, errorMessage })
+  return { order, charges, isEmptied, movedReduction: reduction - marketingFen, dueFen, statements }
 }
 
 interface Split {
-  from: Id
-  to: Id
+  from: CartTable
+  to: CartTable
   moves: LinePart[]
+  /** All open orders, newest first, as they were when the sums were shown. */
+  orders: OpenOrder[]
   /** For a target without an open order. */
   newOrderNo: string
   operatorId: Id | null
 }
 
 /** It began with the order that it leaves, and so keeps that one's promotions. */
-const insertTargetOrder = (
-  split: Split,
-  source: OpenOrder,
-  guests: number,
-  now: string,
-): GuardedStatement =>
+const insertTargetOrder = (split: Split, target: AmountOrder, now: string): GuardedStatement =>
   mustChangeRow(
     insertInto('orders', {
-      order_no: split.newOrderNo,
-      table_id: split.to,
-      guest_count: guests,
+      order_no: target.order_no,
+      table_id: split.to.id,
+      guest_count: target.guest_count ?? 1,
       status: 'confirmed',
       employee_id: split.operatorId,
       operator_id: split.operatorId,
       remark: '拆台转入',
-      order_time: source.order_time ?? now,
+      order_time: target.order_time ?? now,
       created_at: now,
       updated_at: now,
     }),
@@ -89,39 +91,52 @@ const insertTargetOrder = (
   )
 
 export async function buildSplitStatements(query: QueryRows, split: Split, now: string) {
-  const { moves } = split
-  const openOrders = await readOpenOrders(query, split.from)
-  const sourceOrderNos = [...new Set(moves.map(({ line }) => line.order_no))]
-  const sourceOrders = sourceOrderNos.map((orderNo) => {
-    const order = openOrders.find(({ order_no }) => order_no === orderNo)
-    if (!order) throw new Error(sourceChanged(orderNo))
-    return order
-  })
+  const { from, to, moves, orders } = split
+  const ordersAt = ({ id }: CartTable) => orders.filter(({ table_id }) => sameId(table_id, id))
   const sources = await Promise.all(
-    sourceOrders.map((order) => leaveSource(query, order, moves, now)),
+    [...new Set(moves.map(({ line }) => line.order_no))].map((orderNo) => {
+      const order = ordersAt(from).find(({ order_no }) => order_no === orderNo)
+      if (!order) throw new Error(sourceChanged(orderNo))
+      return leaveSource(query, order, moves, now)
+    }),
   )
 
-  const guests = openOrders[0].guest_count || 1
-  const joined = (await readOpenOrders(query, split.to)).at(0)
+  const joined = ordersAt(to).at(0)
   const target: AmountOrder = joined ?? {
     order_no: split.newOrderNo,
-    table_id: split.to,
-    guest_count: guests,
+    table_id: to.id,
+    guest_count: ordersAt(from)[0].guest_count || 1,
+    order_time: sources[0].order.order_time,
   }
-  const statements = [
-    ...(joined ? [] : [insertTargetOrder(split, sourceOrders[0], guests, now)]),
-    ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
-    ...sources.flatMap((source) => source.statements),
-    ...(await repriceOrder(query, target, {
-      sums: await queryOrderAmountsFen(query, target.order_no, moves.map(asLine)),
-      marketingFen: sources.reduce(
-        (sum, source) => sum + source.movedReduction,
-        await storedMarketingFen(query, target),
-      ),
-      now,
-      errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
-    })),
-    occupyUnreservedTableStatement(split.to),
-  ]
-  return { statements, sourceOrderNos, targetOrderNo: target.order_no }
+  const rates = sources[0].charges.fees
+  const own = await readCharges(query, target)
+  const charges = joined
+    ? own
+    : ofFurtherOrder({ table: to, fees: rates.length ? rates : own.fees })
+  const { dueFen, statements } = await repriceOrder(query, target, {
+    lines: [...(await readOrderLines(query, target.order_no)), ...moves.map(asLine)],
+    marketingFen: sources.reduce(
+      (sum, { movedReduction }) => sum + movedReduction,
+      await storedMarketingFen(query, target),
+    ),
+    charges: sources
+      .filter(({ isEmptied }) => isEmptied)
+      .reduce((charges, source) => takeOver(charges, source.charges, to), charges),
+    now,
+    errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
+  })
+  return {
+    target,
+    sources,
+    /** Of all orders that the split touches. */
+    dueBefore: sumDue([...sources.map(({ order }) => order), ...(joined ? [joined] : [])]),
+    dueAfter: sources.reduce((sum, source) => sum + source.dueFen, dueFen),
+    statements: [
+      ...(joined ? [] : [insertTargetOrder(split, target, now)]),
+      ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
+      ...sources.flatMap((source) => source.statements),
+      ...statements,
+      occupyUnreservedTableStatement(to.id, now),
+    ],
+  }
 }

@@ -12,6 +12,8 @@ export interface StaleOrder {
   status: 'pending' | 'confirmed'
   order_time: string
   updated_at: string | null
+  final_amount: number | null
+  table_number: string | null
   /** It has a payment record of any kind, and is left for a person to sort out. */
   is_paid: number
   /** A reservation's arrival opened it, and nothing was ordered. */
@@ -20,7 +22,7 @@ export interface StaleOrder {
   is_recent: number
 }
 
-const SPARED_HOURS = 6
+const SPARED_HOURS = 12
 
 const isEmptyArrivalSql = `reservation_id IS NOT NULL AND status = 'pending'
   AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = orders.order_no)`
@@ -29,7 +31,8 @@ const isEmptyArrivalSql = `reservation_id IS NOT NULL AND status = 'pending'
 export const readStaleOrders = (query: QueryRows, now: string) =>
   readRows<StaleOrder>(
     query,
-    `SELECT id, order_no, table_id, reservation_id, status, order_time, updated_at,
+    `SELECT id, order_no, table_id, reservation_id, status, order_time, updated_at, final_amount,
+            (SELECT number FROM tables WHERE id = table_id) AS table_number,
             EXISTS (SELECT 1 FROM payment_transactions WHERE order_no = orders.order_no) AS is_paid,
             ${isEmptyArrivalSql} AS is_empty_arrival,
             MAX(order_time, COALESCE(updated_at, '')) > datetime(?, '-${SPARED_HOURS} hours')

@@ -1,7 +1,9 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
+import { localNow } from '@/common/time'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readRows } from '@/ui/lib/read'
+import { TableStatus, tableStatusSql } from '@/ui/lib/tableState'
 
 /** The whole row. */
 export interface Table extends Required<CartTable> {
@@ -20,24 +22,18 @@ export interface Table extends Required<CartTable> {
   rotation: number | null
 }
 
-export const TableStatus = { FREE: 0, OCCUPIED: 1, RESERVED: 2, DISABLED: 3 } as const
-
 export const HALL = '散台'
 
 /** As a list of choices names it. */
 export const describeTable = ({ number, type, capacity }: CartTable): string =>
   `${number} - ${type || HALL} (${capacity}人)`
 
+/** With the status that they have now. */
 export const readTables = (query: QueryRows) =>
-  readRows<Table>(query, 'SELECT * FROM tables ORDER BY number')
+  readRows<Table>(query, `SELECT *, ${tableStatusSql} AS status FROM tables ORDER BY number`, [
+    localNow(),
+  ])
 
-/** Those where guests can be seated at some time. */
-export const readUsableTables = (query: QueryRows) =>
-  readRows<Table>(
-    query,
-    `SELECT * FROM tables WHERE status <> ${TableStatus.DISABLED} ORDER BY number`,
-  )
-
-/** A reserved table takes further reservations, at other times. */
+/** At a time when nobody else is due there. */
 export const isReservable = ({ status, allow_reservation }: Table): boolean =>
-  allow_reservation === 1 && (status === TableStatus.FREE || status === TableStatus.RESERVED)
+  allow_reservation === 1 && status !== TableStatus.DISABLED

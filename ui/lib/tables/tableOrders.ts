@@ -1,26 +1,9 @@
 import { sameId, type Id } from '@/common/id'
 import { roundQuantity, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { type CartTable } from '@/ui/lib/orders/cartTable'
-import { roomFee, sumFees } from '@/ui/lib/orders/fees'
 import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
-import {
-  isOnlineOrder,
-  isUnreturned,
-  type OpenOrder,
-  type StoredLine,
-} from '@/ui/lib/orders/openOrder'
-import { writeOrderFees } from '@/ui/lib/orders/orderRows'
-import {
-  buildOrderAmountUpdate,
-  computeItemsOriginalFen,
-  computeMarketingFen,
-  computeOrderFees,
-  computeOrderFeesFen,
-  orderDiscountFen,
-  type AmountOrder,
-  type OrderSums,
-} from '@/ui/lib/pricing/orderAmounts'
+import { isUnreturned, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { computeItemsOriginalFen } from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import {
   insertInto,
@@ -51,79 +34,22 @@ export const sumDue = (orders: OpenOrder[]): number =>
 export const readOrder = (query: QueryRows, orderNo: string) =>
   readRow<OpenOrder>(query, 'SELECT * FROM orders WHERE order_no = ?', [orderNo])
 
-/** The promotion reduction that an order has now. */
-export const storedMarketingFen = async (query: QueryRows, order: AmountOrder): Promise<number> =>
-  computeMarketingFen(order, await computeOrderFeesFen(query, order))
-
-/** What is left of a reduction when the dishes that earned it become fewer. */
-export const scaleMarketingFen = (reduction: number, oldGross: number, newGross: number): number =>
-  oldGross > 0 ? Math.max(0, Math.round((reduction * newGross) / oldGross)) : 0
-
-/** What an order owes for its room. One that was paid or came from outside keeps the fee it has. */
-export async function computeRoomFeeFen(
-  query: QueryRows,
-  order: AmountOrder,
-  hasCombo: boolean,
-  dishesFen: number,
-): Promise<number> {
-  if (order.status === 'completed' || isOnlineOrder(order)) return toFen(order.service_fee)
-  const table = await readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [
-    order.table_id ?? null,
-  ])
-  return toFen(roomFee(table, hasCombo, toYuan(dishesFen)))
-}
-
-interface Repricing {
-  /** Over the lines as the statements before will leave them. */
-  sums: OrderSums
-  marketingFen: number
-  now: string
-  errorMessage: string
-}
-
-/**
- * Follows every change of an order's lines. The fees are stored with the amount that holds them:
- * at other rates, the next change would take the difference for a promotion.
- */
-export async function repriceOrder(
-  query: QueryRows,
-  order: AmountOrder,
-  { sums, ...update }: Repricing,
-): Promise<GuardedStatement[]> {
-  const { originalFen, eligibleFen, hasCombo } = sums
-  const discountRate = order.discount_rate || 1
-  const wipeZeroFen = toFen(order.wipe_zero_amount)
-  const reductions = orderDiscountFen(eligibleFen, discountRate) + wipeZeroFen + update.marketingFen
-  const fees = await computeOrderFees(query, order, toYuan(originalFen))
-  return [
-    buildOrderAmountUpdate({
-      ...update,
-      orderNo: order.order_no,
-      originalFromDb: true,
-      discountRate,
-      wipeZeroFen,
-      serviceFeeFen: await computeRoomFeeFen(query, order, hasCombo, originalFen - reductions),
-      feesFen: toFen(sumFees(fees)),
-    }),
-    ...writeOrderFees(order.order_no, [], fees),
-  ]
-}
-
 /** Closes an order whose dishes have all gone to another, and frees its table. */
 export const closeEmptiedOrder = (
-  orderNo: string,
+  order: OpenOrder,
   status: 'merged' | 'split',
   now: string,
   errorMessage: string,
 ): GuardedStatement[] => [
   {
-    sql: `UPDATE orders SET status = ?, updated_at = ? WHERE order_no = ? AND ${isOpenSql}
-          AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isUnreturnedSql})`,
-    params: [status, now, orderNo, orderNo],
+    sql: `UPDATE orders SET status = ?, updated_at = ?
+          WHERE order_no = ? AND ${isOpenSql} AND updated_at IS ?
+            AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isUnreturnedSql})`,
+    params: [status, now, order.order_no, order.updated_at, order.order_no],
     minChanges: 1,
     errorMessage,
   },
-  releaseTableOfOrder(orderNo),
+  releaseTableOfOrder(order.order_no),
 ]
 
 /** A quantity that leaves a line; `line` is the row as it was shown. */

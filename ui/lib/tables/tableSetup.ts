@@ -9,8 +9,9 @@ import {
   noSuchRow,
   updateById,
 } from '@/ui/lib/sql'
+import { TableStatus } from '@/ui/lib/tableState'
 import { DepositState } from './deposits'
-import { HALL, TableStatus, type Table } from './table'
+import { HALL, type Table } from './table'
 
 /** What the table form edits, for a stored table or a new one. */
 export const tableFields = (table: Partial<Table> = { capacity: 4 }) => ({

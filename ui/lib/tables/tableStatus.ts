@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
 import { isOpenSql } from '@/ui/lib/sql'
-import { TableStatus } from './table'
+import { expectsGuestsSql, isActiveReservationSql, TableStatus } from '@/ui/lib/tableState'
 
 const { FREE, OCCUPIED, RESERVED, DISABLED } = TableStatus
 
@@ -24,18 +24,34 @@ export const markTableOccupiedStatement = (id: Id) =>
 
 const takenMessage = '桌台已被占用或状态已变化，请刷新后重试'
 
-export const occupyFreeTableStatement = (id: Id) => setStatus(id, [FREE], OCCUPIED, takenMessage)
+const occupyUnlessExpecting = (id: Id, from: number[], now: string): GuardedStatement => {
+  const { sql, ...guard } = setStatus(id, from, OCCUPIED, takenMessage)
+  return {
+    ...guard,
+    sql: `${sql} AND (status = ${OCCUPIED} OR NOT ${expectsGuestsSql})`,
+    params: [id, now],
+  }
+}
 
-export const occupyUnreservedTableStatement = (id: Id) =>
-  setStatus(id, [FREE, OCCUPIED], OCCUPIED, takenMessage)
+export const occupyFreeTableStatement = (id: Id, now: string) =>
+  occupyUnlessExpecting(id, [FREE, RESERVED], now)
+
+/** A table where others sit takes more dishes. */
+export const occupyUnreservedTableStatement = (id: Id, now: string) =>
+  occupyUnlessExpecting(id, [FREE, OCCUPIED, RESERVED], now)
 
 export const reserveTableStatement = (id: Id) => setStatus(id, [FREE], RESERVED)
 
 export const seatReservationStatement = (id: Id) =>
   setStatus(id, [FREE, RESERVED], OCCUPIED, '桌台状态已变化（可能已被占用），请刷新后重试')
 
-export const disableTableStatement = (id: Id) =>
-  setStatus(id, [FREE], DISABLED, '桌台正在使用中，请先结账或转台后再停用')
+/** Whoever booked it, for whatever day, would stand before a closed table. */
+export function disableTableStatement(id: Id): GuardedStatement {
+  const inUse = '桌台正在使用中，请先结账或转台后再停用'
+  const { sql, ...guard } = setStatus(id, [FREE, RESERVED], DISABLED, inUse)
+  const booked = `SELECT table_id FROM table_reservations WHERE ${isActiveReservationSql}`
+  return { ...guard, sql: `${sql} AND id NOT IN (${booked})` }
+}
 
 export const enableTableStatement = (id: Id) =>
   setStatus(id, [DISABLED], FREE, '桌台状态已变化，请刷新后重试')
@@ -67,7 +83,7 @@ type RunStatement = (
   params?: SqlParams,
 ) => Promise<{ success: boolean; data?: { changes: number } }>
 
-/** Brings free and occupied tables in line with the open orders; others are left alone. */
+/** Brings the tables in line with the open orders; disabled ones are left alone. */
 export async function reconcileTableStatuses(
   run: RunStatement,
 ): Promise<{ released: number; occupied: number }> {
@@ -77,7 +93,7 @@ export async function reconcileTableStatuses(
   )
   const occupied = await run(
     `UPDATE tables SET status = ${OCCUPIED}
-     WHERE status = ${FREE} AND id IN (${tablesWithOpenOrders})`,
+     WHERE status IN (${FREE}, ${RESERVED}) AND id IN (${tablesWithOpenOrders})`,
   )
   return { released: released.data?.changes ?? 0, occupied: occupied.data?.changes ?? 0 }
 }

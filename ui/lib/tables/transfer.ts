@@ -1,15 +1,73 @@
-import type { Id } from '@/common/id'
-import type { GuardedStatement } from '@/common/sql'
-import { isOpenSql } from '@/ui/lib/sql'
-import { occupyFreeTableStatement, releaseTableStatement } from './tableStatus'
+import { toFen, toYuan } from '@/common/money'
+import type { QueryRows } from '@/common/sql'
+import { hasCombo } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { readStoredFees, roomFee, sumFees } from '@/ui/lib/orders/fees'
+import {
+  isOnlineOrder,
+  isUnreturned,
+  readOrderLines,
+  type OpenOrder,
+} from '@/ui/lib/orders/openOrder'
+import { hasFixedFee, withoutFixedFee } from '@/ui/lib/pricing/charges'
+import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
+import { sumDue } from './tableOrders'
+import { occupyFreeTableStatement, releaseUnusedTableStatement } from './tableStatus'
 
-export const buildTransferStatements = (from: Id, to: Id, now: string): GuardedStatement[] => [
-  occupyFreeTableStatement(to),
-  {
-    sql: `UPDATE orders SET table_id = ?, updated_at = ? WHERE table_id = ? AND ${isOpenSql}`,
-    params: [to, now, from],
-    minChanges: 1,
-    errorMessage: '源桌台没有进行中订单（可能已结账），无法转台',
-  },
-  releaseTableStatement(from),
-]
+interface Transfer {
+  from: CartTable
+  to: CartTable
+  /** The open orders of the old table, newest first. */
+  orders: OpenOrder[]
+}
+
+/** The fee of the old room leaves the bill, and that of the new one enters it. */
+async function newRoomFeeFen(query: QueryRows, order: OpenOrder, { from, to, orders }: Transfer) {
+  const storedFen = toFen(order.service_fee)
+  const lines = await readOrderLines(query, order.order_no)
+  if (!lines.length || isOnlineOrder(order)) return storedFen
+  const feesFen = toFen(sumFees(await readStoredFees(query, order.order_no)))
+  const dishes = toYuan(toFen(order.final_amount) - storedFen - feesFen)
+  const paysFixedFee = hasFixedFee(from) ? storedFen > 0 : order === orders.at(-1)
+  const room = paysFixedFee ? to : withoutFixedFee(to)
+  return toFen(roomFee(room, hasCombo(lines.filter(isUnreturned)), dishes))
+}
+
+export async function buildTransferStatements(query: QueryRows, transfer: Transfer, now: string) {
+  const { from, to, orders } = transfer
+  const noOrder = '源桌台没有进行中订单（可能已结账），无法转台'
+  if (!orders.length) throw new Error(noOrder)
+  const moved = await Promise.all(
+    orders.map(async (order) => {
+      const feeFen = await newRoomFeeFen(query, order, transfer)
+      const dueFen = toFen(order.final_amount) - toFen(order.service_fee) + feeFen
+      return { order, feeFen, dueFen }
+    }),
+  )
+  return {
+    dueBefore: sumDue(orders),
+    dueAfter: moved.reduce((sum, { dueFen }) => sum + dueFen, 0),
+    statements: [
+      occupyFreeTableStatement(to.id, now),
+      ...moved.map(({ order: { order_no, updated_at }, feeFen, dueFen }) =>
+        mustChangeRow(
+          updateRows(
+            'orders',
+            {
+              table_id: to.id,
+              service_fee: toYuan(feeFen),
+              final_amount: toYuan(dueFen),
+              updated_at: now,
+            },
+            {
+              sql: `order_no = ? AND table_id = ? AND ${isOpenSql} AND updated_at IS ?`,
+              params: [order_no, from.id, updated_at],
+            },
+          ),
+          noOrder,
+        ),
+      ),
+      releaseUnusedTableStatement(from.id),
+    ],
+  }
+}

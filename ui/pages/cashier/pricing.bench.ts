@@ -60,6 +60,7 @@ const rules: PricingRules = {
   ],
   pointsDeductionConfig: { enabled: true, ratio: 100 },
   feeConfigs: [],
+  seatedTables: [],
   memberLevels: [],
 }
 

@@ -7,6 +7,7 @@ import { dbQuery } from '@/ui/core/database'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
 import { useUserStore } from '@/ui/core/staff/user'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { useCart } from './useCart'
 import { useOpenOrders } from './useOpenOrders'
 
@@ -30,7 +31,7 @@ let letPrint: () => void
 const order = (name: string, quantity = 1) =>
   cashier.addTempDish({ name, price: 10, quantity, remark: '' })
 const stored = () =>
-  db.prepare('SELECT id, order_no FROM orders').all<{ id: number; order_no: string }>()
+  db.prepare('SELECT id, order_no FROM orders ORDER BY id').all<{ id: number; order_no: string }>()
 const takeBack = async () =>
   cashier.applyResumedOrder((await readResumedOrder(dbQuery, stored()[0].id))!)
 
@@ -75,6 +76,26 @@ async function placeAndTakeBack(fish = 1) {
   return stored()[0].order_no
 }
 
+test('a second order at a table pays none of the fixed fees again', async () => {
+  db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
+           VALUES ('茶位', 'per_guest', 2, 'all'), ('服务', 'percentage', 10, 'all');
+           INSERT INTO tables (id, number, type, service_fee_enabled, service_fee_type, service_fee)
+           VALUES (5, 'B1', '包间', 1, 'fixed', 20)`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  cashier.cart.guestCount = 3
+  order('鱼')
+  await orders.placeOrder()
+  order('汤')
+  await orders.placeOrder()
+  expect(db.prepare('SELECT final_amount FROM orders ORDER BY id').all()).toEqual([
+    { final_amount: 10 + 20 + 6 + 1 },
+    { final_amount: 11 },
+  ])
+  cashier.applyResumedOrder((await readResumedOrder(dbQuery, stored()[1].id))!)
+  await cashier.settled()
+  expect(cashier.price.value.finalAmount).toBe(11)
+})
+
 test.each(['before', 'after'])(
   'a dish whose ticket comes out %s the cart is stored again is cooked once',
   async (when) => {
@@ -112,15 +133,16 @@ test.each(['is out', 'still prints'])(
     await orders.holdOrder()
     letPrint()
     await takeBack()
-    await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '退菜通知 菜品：鱼 x2']))
+    await vi.waitFor(() => expect(kitchen).toHaveLength(3))
+    expect(kitchen.slice(1).sort()).toEqual(['汤', '退菜通知 菜品：鱼 x2'])
 
     cashier.setLineQuantity(1, 2)
     await cashier.removeCartLine(0)
     await cashier.removeCartLine(0)
     order('茶')
     await orders.placeOrder()
-    await vi.waitFor(() => expect(kitchen).toHaveLength(4))
-    expect(kitchen.slice(2).sort()).toEqual(['茶', '退菜通知 菜品：鱼 x1'])
+    await vi.waitFor(() => expect(kitchen).toHaveLength(5))
+    expect(kitchen.slice(3).sort()).toEqual(['茶', '退菜通知 菜品：鱼 x1 菜品：汤 x1'])
   },
 )
 
@@ -165,4 +187,17 @@ test('an order whose answer was lost is placed by the next press, once', async (
     '点菜单为空',
   ])
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))
+})
+
+test('a placed order goes out again only with what the kitchen lacks', async () => {
+  await placeAndTakeBack()
+  await vi.waitUntil(() => stored().length)
+  letPrint()
+  await ticketUnderWay(stored()[0].order_no)
+  await takeBack()
+  expect(orders.canPlaceOrder.value).toBe(false)
+  order('汤')
+  expect(orders.canPlaceOrder.value).toBe(true)
+  await orders.placeOrder()
+  await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '汤']))
 })

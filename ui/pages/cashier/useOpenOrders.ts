@@ -1,12 +1,12 @@
 import { ElMessage } from 'element-plus'
-import { ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
+import { autoPrintKitchenOrder, getKitchenPrinter } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
@@ -37,6 +37,21 @@ export function useOpenOrders(
   const busy = ref(false)
   /** The cart is on its way into the books or out of them, and takes no edit. */
   const isStoring = ref(false)
+
+  /** Where there is none, no line is ever marked as printed. */
+  const hasKitchenPrinter = ref(false)
+  watch(
+    () => cart.resumedOrderNo,
+    async () => (hasKitchenPrinter.value = !!(await getKitchenPrinter())),
+  )
+  /** An order that was placed goes out again with what the kitchen lacks, and not without. */
+  const canPlaceOrder = computed(
+    () =>
+      cart.resumedOrderStatus !== 'confirmed' ||
+      cart.cartItems.some(
+        (line) => line.order_item_id == null || (hasKitchenPrinter.value && !line.kitchen_printed),
+      ),
+  )
 
   async function exclusively(failure: string, action: () => Promise<unknown>) {
     if (busy.value) return
@@ -78,7 +93,7 @@ export function useOpenOrders(
     exclusively('下单失败：', async () => {
       const missing = findMissingChoice(cart)
       if (missing) return refuse(missing)
-      if (cart.resumedOrderStatus === 'confirmed') return
+      if (!canPlaceOrder.value) return
       const orderNo = await store('confirmed')
       succeed(`下单成功！订单号：${orderNo}`)
       if (cart.currentTable) announceTables()
@@ -89,8 +104,12 @@ export function useOpenOrders(
   const holdOrder = () =>
     exclusively('挂单失败：', async () => {
       if (!cart.cartItems.length) return refuse('点菜单为空')
-      await store('pending')
+      const wasPlaced =
+        cart.resumedOrderStatus === 'confirmed' ||
+        cart.cartItems.some((line) => line.kitchen_printed)
+      const orderNo = await store('pending')
       succeed('挂单成功')
+      if (wasPlaced) void autoPrintKitchenOrder(orderNo)
       resetCart()
     })
 
@@ -143,6 +162,7 @@ export function useOpenOrders(
   return {
     busy,
     isStoring,
+    canPlaceOrder,
     exclusively,
     placeOrder,
     holdOrder,

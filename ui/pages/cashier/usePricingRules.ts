@@ -1,47 +1,38 @@
 import { computed } from 'vue'
-import type { QueryRows } from '@/common/sql'
 import { dbQuery } from '@/ui/core/database'
+import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
-import {
-  loadFullGiftActivities,
-  loadFullReduceActivities,
-  loadMemberDayActivities,
-  loadPointsDeductionConfig,
-  loadSecondHalfActivities,
-  loadTimeDiscounts,
-  noPromotions,
-} from '@/ui/lib/marketing/promotions'
-import { readLevels } from '@/ui/lib/members/levels'
+import { loadPointsDeductionConfig, noPromotions } from '@/ui/lib/marketing/promotions'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import type { PricingRules } from '@/ui/lib/pricing/priceCart'
+import { promotionReaders, readSeatedTables } from '@/ui/lib/pricing/pricingRules'
 
-type Offers = Omit<PricingRules, 'feeConfigs'>
+type Offers = Omit<PricingRules, 'feeConfigs' | 'seatedTables'>
+
+const offerReaders = { ...promotionReaders, pointsDeductionConfig: loadPointsDeductionConfig }
+
+const failures: Record<keyof Offers, string> = {
+  fullReduceActivities: '加载满减活动失败:',
+  timeDiscounts: '加载限时折扣失败:',
+  secondHalfActivities: '加载第二份半价活动失败:',
+  memberDayActivities: '加载会员日活动失败:',
+  fullGiftActivities: '加载满赠活动失败:',
+  memberLevels: '加载等级列表失败:',
+  pointsDeductionConfig: '加载积分抵扣配置失败:',
+}
 
 /** The offers of a moment; what can't be read stays as it was. */
 async function readOffers(before: Offers, moment: Date): Promise<Offers> {
   const offers = { ...before }
-
-  async function load<Name extends keyof Offers>(
-    name: Name,
-    read: (query: QueryRows, moment: Date) => Promise<Offers[Name]>,
-    failure: string,
-  ) {
-    try {
-      offers[name] = await read(dbQuery, moment)
-    } catch (error) {
-      console.error(failure, error)
-    }
-  }
-
-  await Promise.all([
-    load('fullReduceActivities', loadFullReduceActivities, '加载满减活动失败:'),
-    load('timeDiscounts', loadTimeDiscounts, '加载限时折扣失败:'),
-    load('secondHalfActivities', loadSecondHalfActivities, '加载第二份半价活动失败:'),
-    load('memberDayActivities', loadMemberDayActivities, '加载会员日活动失败:'),
-    load('fullGiftActivities', loadFullGiftActivities, '加载满赠活动失败:'),
-    load('memberLevels', readLevels, '加载等级列表失败:'),
-    load('pointsDeductionConfig', loadPointsDeductionConfig, '加载积分抵扣配置失败:'),
-  ])
+  await Promise.all(
+    Object.entries(offerReaders).map(async ([name, read]) => {
+      try {
+        Object.assign(offers, { [name]: await read(dbQuery, moment) })
+      } catch (error) {
+        console.error(failures[name as keyof Offers], error)
+      }
+    }),
+  )
   return offers
 }
 
@@ -54,11 +45,13 @@ export function usePricingRules() {
     pointsDeductionConfig: { enabled: false, ratio: 100 },
   })
   const fees = useLoad('加载附加费失败：', () => readFeeConfigs(dbQuery), [])
+  const seated = useLoad('加载桌台订单失败：', () => readSeatedTables(dbQuery), [])
+  useHostEvent('table:changed', () => void seated.load())
 
   /** Until it ends, the rules that were read before count. */
   function readRules(asOf: Date) {
     moment = asOf
-    reading = Promise.all([offers.load(), fees.load()])
+    reading = Promise.all([offers.load(), fees.load(), seated.load()])
   }
   readRules(new Date())
 
@@ -71,6 +64,7 @@ export function usePricingRules() {
   const rules = computed<PricingRules>(() => ({
     ...offers.data.value,
     feeConfigs: fees.data.value,
+    seatedTables: seated.data.value,
   }))
   return { rules, rulesKnown, readRules }
 }

@@ -7,9 +7,10 @@ import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
 import { useLoad } from '@/ui/core/loading'
+import { dispatchPrint } from '@/ui/core/printing/printJobs'
 import { getActivePrinter } from '@/ui/core/printing/printSetup'
 import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/user'
-import { buildShiftReportHtml } from '@/ui/lib/shifts/shiftReport'
+import { buildShiftReportHtml, buildShiftReportLines } from '@/ui/lib/shifts/shiftReport'
 import {
   closeShiftStatements,
   describeOpeningFailure,
@@ -139,21 +140,17 @@ export function useShift(onChanged: () => void) {
   const [printShiftReport, printing] = useBusy(async () => {
     if (!shift.value || !figures.value) return
     const printer = await getActivePrinter('cashier')
-    const page = {
-      html: buildShiftReportHtml(shift.value, figures.value.stats, localNow()),
-      pageSize: printer?.paper_size,
-    }
+    const report = [shift.value, figures.value.stats, localNow()] as const
+    const html = buildShiftReportHtml(...report)
     try {
-      if (printer?.device_name) {
-        const reply = await window.mensaro.print.receipt({
-          ...page,
-          printerName: printer.device_name,
-        })
+      if (printer) {
+        const notice = buildShiftReportLines(...report)
+        const reply = await dispatchPrint({ printer, printType: 'notice', html, notice })
         if (reply.success) return succeed('打印成功')
         console.error('小票机打印失败，回退系统打印:', reply.error)
       }
       // Without a printer's name the system asks for one.
-      const reply = await window.mensaro.print.receipt(page)
+      const reply = await window.mensaro.print.receipt({ html, pageSize: printer?.paper_size })
       if (!reply.success) fail('打印失败：', reply.error)
     } catch (error) {
       fail('打印失败：', messageOf(error))

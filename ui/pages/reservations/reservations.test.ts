@@ -3,8 +3,15 @@ import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { loseAnswer } from '@/testing/pageBridge'
 import { addReservation, updateReservation } from '@/ui/components/reservations/saveReservation'
 import { useMemberLookup } from '@/ui/components/reservations/useMemberLookup'
+import { dbQuery } from '@/ui/core/database'
 import type { Booking, Reservation } from '@/ui/lib/tables/reservations'
-import { checkInFromMap, expireOverdueReservations } from '@/ui/pages/tables/arrivals'
+import { readTables } from '@/ui/lib/tables/table'
+import {
+  checkInFromMap,
+  expireOverdueReservations,
+  forfeitLateGuest,
+  readLateGuests,
+} from '@/ui/pages/tables/arrivals'
 import {
   cancelReservation,
   collectDeposit,
@@ -74,7 +81,10 @@ describe('booking', () => {
 
     room.db.exec('UPDATE tables SET status = 1 WHERE id = 3')
     await updateReservation(stored(), booking({ table_id: 3 }))
-    expect(room.told.at(-2)).toBe('预订已更新，但新桌台当前使用中未锁定，到店时请留意桌台状态')
+    expect([room.told.at(-1), stored().table_id]).toEqual(['预订更新成功', 3])
+    setClock('16:30:00')
+    await updateReservation(stored(), booking({ table_id: 3, reservation_time: at('18:29:00') }))
+    expect(room.told.at(-1)).toBe('该桌台正在使用中，2 小时内不能预订，请更换桌台或时间')
   })
 
   test('the late answer for an earlier phone fills in no name', async () => {
@@ -111,14 +121,17 @@ test('a cancellation gives the deposit back, and the table once nobody else is e
   expect([room.table(1).status, payments().length]).toEqual([0, 2])
 })
 
-test('guests who never came lose their table and a collected deposit, after the grace', async () => {
+test('guests who never came lose their table after the grace, and a deposit when staff say so', async () => {
   await book()
   await book({ table_id: 2 })
   await collectDeposit(stored(), 'alipay')
   setClock('20:00:00')
   expect(await expireOverdueReservations()).toBe(0)
   setClock('20:00:01')
-  expect(await expireOverdueReservations()).toBe(2)
+  expect(await expireOverdueReservations()).toBe(1)
+  expect(stored()).toMatchObject({ status: 0, deposit_paid: 1 })
+  const [late] = await readLateGuests()
+  await forfeitLateGuest(late)
   expect([stored(1), stored(2)]).toMatchObject([
     { status: 4, deposit_paid: 4 },
     { status: 4, deposit_paid: 0 },
@@ -166,6 +179,32 @@ test('a deposit can be refunded after the arrival only when its order is gone', 
   expect(await refundDeposit(stored())).toBe(true)
   expect(await refundDeposit(stored())).toBe(false)
   expect(payments().map((row) => row.transaction_no)).toEqual(['DEP1', 'DEPREF1'])
+})
+
+test('a refunded deposit is agreed on and collected anew, under numbers of its own', async () => {
+  await book()
+  await collectDeposit(stored(), 'cash')
+  await refundDeposit(stored())
+  await updateReservation(stored(), booking({ deposit: 300 }))
+  await collectDeposit(stored(), 'wechat')
+  await cancelReservation(stored())
+  expect(payments().map((row) => [row.transaction_no, row.amount])).toEqual([
+    ['DEP1', 100],
+    ['DEPREF1', 100],
+    ['DEP1_2', 300],
+    ['DEPREF1_2', 300],
+  ])
+})
+
+test('a booking holds its table only around its time', async () => {
+  const status = async () => (await readTables(dbQuery))[0].status
+  await book()
+  expect(await status()).toBe(0)
+  setClock('16:00:01')
+  expect(await status()).toBe(2)
+  // Lunch has left it free.
+  room.db.exec('UPDATE tables SET status = 0')
+  expect(await status()).toBe(2)
 })
 
 test('no step is booked twice when its answer was lost', async () => {

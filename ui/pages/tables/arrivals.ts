@@ -14,7 +14,7 @@ import { memberRate } from '@/ui/lib/cart/cartOperations'
 import { formatDate } from '@/ui/lib/format'
 import { readCartMember } from '@/ui/lib/members/members'
 import { toStoredRate } from '@/ui/lib/orders/orderRows'
-import { DepositState } from '@/ui/lib/tables/deposits'
+import { DepositState, holdsDeposit } from '@/ui/lib/tables/deposits'
 import {
   arrivalStatements,
   expireReservation,
@@ -22,9 +22,11 @@ import {
   findNextReservation,
   findOverdueReservations,
   getReservationGraceHours,
+  type OverdueReservation,
   type Reservation,
 } from '@/ui/lib/tables/reservations'
-import { TableStatus, type Table } from '@/ui/lib/tables/table'
+import { type Table } from '@/ui/lib/tables/table'
+import { TableStatus } from '@/ui/lib/tableState'
 
 function describeReservation(reservation: Reservation): string {
   const { customer_name, phone, people_count, deposit, deposit_paid, remark } = reservation
@@ -46,7 +48,10 @@ function describeReservation(reservation: Reservation): string {
     .join('\n')
 }
 
-async function checkInReservation(reservation: Reservation, table: Table): Promise<boolean> {
+export async function checkInReservation(
+  reservation: Reservation,
+  tableNumber: string,
+): Promise<boolean> {
   if (!(await checkPermission('manage_reservation'))) return false
   if (await findArrivalOrder(dbQuery, reservation.id)) {
     announceTables()
@@ -60,7 +65,7 @@ async function checkInReservation(reservation: Reservation, table: Table): Promi
     log: {
       module: '预订管理',
       action: '到店开台',
-      content: `预订到店开台：${reservation.customer_name ?? ''} 桌台 ${table.number}`,
+      content: `预订到店开台：${reservation.customer_name ?? ''} 桌台 ${tableNumber}`,
     },
   })
 }
@@ -83,18 +88,46 @@ export async function checkInFromMap(table: Table): Promise<void> {
       cancel: '关闭',
       type: 'info',
     })
-    if (hasArrived) await checkInReservation(reservation, table)
+    if (hasArrived) await checkInReservation(reservation, table.number)
   } catch (error) {
     fail('到店开台失败：', messageOf(error))
   }
 }
 
-/** Ends the reservations whose guests never came, and counts them. What fails waits for the next run. */
+/** Guests who are late and have paid a deposit: only staff can say that they will not come. */
+export async function readLateGuests(): Promise<OverdueReservation[]> {
+  const hours = await getReservationGraceHours(dbQuery)
+  return (await findOverdueReservations(dbQuery, localNow(), hours)).filter(holdsDeposit)
+}
+
+export const forfeitLateGuest = (reservation: OverdueReservation) =>
+  changeTables({
+    right: 'manage_reservation',
+    question: {
+      text: `确定没收 ${reservation.customer_name || reservation.phone} 的押金 ${yuanText(reservation.deposit)} 吗？预订将同时过期。`,
+      title: '没收押金',
+      danger: true,
+    },
+    write: () => expireReservation(reservation, getCurrentUserId(), localNow()),
+    failure: '没收押金失败：',
+    success: '押金已没收',
+    log: {
+      module: '预订管理',
+      action: '没收押金',
+      content: `预订 #${reservation.id} 爽约，没收押金 ${yuanText(reservation.deposit)}`,
+    },
+  })
+
+/**
+ * Ends the reservations whose guests never came, but for those with a deposit, and counts them. What
+ * fails waits for the next run.
+ */
 export async function expireOverdueReservations(): Promise<number> {
   let expired = 0
   try {
     const hours = await getReservationGraceHours(dbQuery)
     for (const reservation of await findOverdueReservations(dbQuery, localNow(), hours)) {
+      if (holdsDeposit(reservation)) continue
       const reply = await dbTransaction(
         expireReservation(reservation, getCurrentUserId(), localNow()),
       )

@@ -215,7 +215,7 @@ describe('merging', () => {
     )
   })
 
-  test('a combo into an order with fees keeps their rows through the checkout', async () => {
+  test('a combo into an order with fees ends them', async () => {
     chargeFees()
     seat('T', 1, [[50, 1]], { final_amount: 57, discount_rate: 0 })
     seat('A', 2, [[100, 1, { combo_id: 7, combo_allow_marketing: 0 }]])
@@ -223,21 +223,18 @@ describe('merging', () => {
     const request = await startTableCheckout('T')
     if (!request) throw new Error('refused')
     expect(request).toMatchObject({
-      finalAmount: 167,
+      finalAmount: 150,
       discountRate: 10,
       resumedUpdatedAt: order('T').updated_at,
       cartItems: [{ combo_allow_marketing: null }, { combo_allow_marketing: 0 }],
     })
     runStatements(room.db, writeOrderFees('T', request.cartItems, request.additionalFees!))
-    expect(room.rows('SELECT amount FROM order_additional_fees')).toEqual([
-      { amount: 2 },
-      { amount: 15 },
-    ])
+    expect(room.rows('SELECT amount FROM order_additional_fees')).toEqual([])
   })
 })
 
 describe('splitting', () => {
-  test('a part opens an order on a free table, with its share of the reduction and fees of its own', async () => {
+  test('a part opens an order on a free table, with its share of the reduction and of the fees in percent', async () => {
     chargeFees()
     const marks = { serving_status: 1, kitchen_printed: 1, spec_name: '大份', remark: '少盐' }
     seat(
@@ -256,7 +253,7 @@ describe('splitting', () => {
       status: 'confirmed',
       remark: '拆台转入',
       order_time: earlier,
-      final_amount: 30 - 3 + 4 + 3,
+      final_amount: 30 - 3 + 3,
     })
     expect(line(1)).toMatchObject({ quantity: 2, subtotal: 60 })
     expect(line(3)).toMatchObject({ ...marks, order_id: newest().id, quantity: 1, subtotal: 30 })
@@ -339,7 +336,7 @@ describe('the fee of a private room', () => {
     ['counts what reductions leave', [[100, 1]], reduced, () => addFish('A'), [11.5, 126.5]],
     ['ends with a combo', [[100, 1]], {}, () => merge(1, 2), [0, 150]],
     ['of an order from outside stays', [[100, 1]], delivered, () => addFish('A'), [6, 156]],
-    ['stays in a transfer', [[100, 1]], {}, () => transfer(1, 3), [10, 110]],
+    ['ends in a transfer to the hall', [[100, 1]], {}, () => transfer(1, 3), [0, 100]],
     ['goes by the new table after it', [[100, 1]], {}, leaveRoom, [0, 150]],
   ])('%s', async (_, lines, row, change, amounts) => {
     const gross = lines.reduce((sum, [price]) => sum + price, 0)
@@ -355,6 +352,98 @@ describe('the fee of a private room', () => {
     await transfer(1, 3)
     await addFish('A')
   }
+})
+
+describe('an open order gets what the cashier would give it', () => {
+  const happyHour = `INSERT INTO time_discounts (name, discount_rate, start_time, end_time)
+                     VALUES ('午市', 0.5, '11:00', '13:00')`
+  const off12 = `INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount)
+                 VALUES ('满减', 100, 12)`
+  test.each<[string, string, number[], number, () => unknown, number]>([
+    ['for a dish added to its happy hour', happyHour, [100], 50, () => addFish('A'), 75],
+    ['for a table that joins it', happyHour, [100], 50, () => merge(1, 2), 60],
+    ['for what a return leaves', off12, [150, 50], 188, () => giveBack(2, 1), 138],
+    ['also from the orders page', off12, [150, 50], 188, () => refundDishes('A', part(2, 1)), 138],
+  ])('%s', async (_, offer, prices, final_amount, change, due) => {
+    room.db.exec(offer)
+    seat(
+      'A',
+      1,
+      prices.map((price) => [price, 1]),
+      { final_amount },
+    )
+    seat('B', 2, [[20, 1]], { final_amount: 10 })
+    await change()
+    expect(order('A').final_amount).toBe(due)
+  })
+
+  test('and its table is told where the sum of two parties changes', async () => {
+    seat('A', 1, [[100, 1]], { discount_rate: 0.9, discount_amount: 10, final_amount: 90 })
+    seat('T', 2, [[40, 1]])
+    await merge(2, 1)
+    expect(room.question.mock.lastCall![0]).toContain('\n合计 ¥130.00 → ¥140.00')
+  })
+})
+
+describe('a party pays fixed fees once', () => {
+  beforeEach(() => {
+    chargeFees()
+    room.db
+      .exec(`UPDATE tables SET type = '包间', service_fee_enabled = 1, service_fee_type = 'fixed',
+                  service_fee = id * 10 WHERE id IN (1, 2)`)
+    // 100 + 10 for the room, 4 for two guests and 10 %
+    const amounts = { service_fee: 10, final_amount: 124, guest_count: 2 }
+    seat(
+      'A',
+      1,
+      [
+        [60, 1],
+        [40, 1],
+      ],
+      amounts,
+    )
+    runStatements(
+      room.db,
+      writeOrderFees(
+        'A',
+        [],
+        [
+          { ...tea, amount: 4 },
+          { ...service, amount: 10 },
+        ],
+      ),
+    )
+  })
+  const rate = { base_amount: 0 }
+  const tea = { ...rate, fee_config_id: 1, fee_name: '茶', fee_type: 'per_guest', config_amount: 2 }
+  const service = {
+    ...{ ...rate, fee_config_id: 3, fee_name: '服务', fee_type: 'percentage', config_amount: 10 },
+  }
+
+  test.each<[string, () => unknown, [left: number, moved: number]]>([
+    ['moved, at the new room’s', () => transfer(1, 2), [134, 0]],
+    ['moved to the hall', () => transfer(1, 3), [114, 0]],
+    ['split, only for what stays', () => split(1, 2, [1, 1]), [40 + 10 + 4 + 4, 66]],
+    ['split whole, for what moved', () => split(1, 2, [1, 1], [2, 1]), [124, 134]],
+  ])('%s', async (_, change, dues) => {
+    await change()
+    const moved = newest().order_no === 'A' ? 0 : newest().final_amount
+    expect([order('A').final_amount, moved]).toEqual(dues)
+    if (!moved) return
+    await addFish(String(newest().order_no))
+    expect(newest().final_amount).toBe(Number(moved) + 55)
+  })
+
+  test('and hands them on with its deposit named', async () => {
+    room.db
+      .exec(`INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+                  VALUES (7, 1, '1', '${earlier}', 50, 1);
+                  UPDATE orders SET reservation_id = 7`)
+    await split(1, 3, [1, 1], [2, 1])
+    expect(room.question.mock.lastCall![0]).toBe(
+      '确定要将桌台 A1 的 2 项菜品拆分到桌台 A3 吗？\n合计 ¥124.00 → ¥114.00\n桌台 A1 的押金 ¥50.00 不会抵扣拆出的账单，拆台后请在「预订管理」中退还',
+    )
+  })
 })
 
 test('a table pays no fee that the store began to charge after its order', async () => {
@@ -411,6 +500,9 @@ const returnAll = 'UPDATE order_items SET status = 2, is_returned = 1 WHERE id =
 const returnOne = 'UPDATE order_items SET quantity = 2 WHERE id = 1'
 const moveAway = `UPDATE order_items SET order_no = 'B' WHERE id = 1`
 const addLine = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`
+const book = (table: number) =>
+  `INSERT INTO table_reservations (table_id, phone, reservation_time)
+   VALUES (${table}, '1', datetime('now', 'localtime'))`
 const setTable = (id: number, status: number) =>
   `UPDATE tables SET status = ${status} WHERE id = ${id}`
 
@@ -421,7 +513,7 @@ test.each<[told: string, meanwhile: string, action: () => Promise<unknown>]>([
   ['退菜失败：菜品「菜1」数量已变化，请刷新后重试', returnOne, () => giveBack(1, 1)],
   ['退菜失败：菜品「菜1」数量已变化，请刷新后重试', moveAway, () => giveBack(1, 1)],
   ['操作失败：菜品已被退菜或删除，请刷新后重试', returnAll, () => markServed(line(1), () => {})],
-  ['转台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 2), () => transfer(1, 3)],
+  ['转台失败：桌台已被占用或状态已变化，请刷新后重试', book(3), () => transfer(1, 3)],
   ['转台失败：源桌台没有进行中订单（可能已结账），无法转台', pay('A'), () => transfer(1, 3)],
   ['转台失败：桌台状态已变化，请刷新后重试', setTable(1, 0), () => transfer(1, 3)],
   ['并台失败：源订单 A 状态已变化（可能已结账），并台失败', pay('A'), () => merge(2, 1)],

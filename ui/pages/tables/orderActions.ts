@@ -17,13 +17,14 @@ import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
+import { isInSaleWindow } from '@/ui/lib/menu/saleWindows'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import type { StoredLine } from '@/ui/lib/orders/openOrder'
+import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
-import { readSeatedDeposits } from '@/ui/lib/tables/deposits'
+import { readSeatedDeposits, type SeatedDeposit } from '@/ui/lib/tables/deposits'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
-import { buildReturnStatements, type DishReturn } from '@/ui/lib/tables/returnDish'
+import { buildReturnStatements } from '@/ui/lib/tables/returnDish'
 import { buildSplitStatements } from '@/ui/lib/tables/split'
 import {
   readOpenOrders,
@@ -42,26 +43,33 @@ interface Plan {
   tellKitchen?: () => unknown
 }
 
+interface Change {
+  /** Left out, nothing is asked. */
+  question?: string
+  /** From the orders as they were when the question was put: changed since, they refuse it. */
+  plan(now: string): Promise<Plan>
+}
+
 /** One opening of a dialog, which remembers what its last press sent. */
 export interface Attempt {
   sent?: Plan & { isWritten(): Promise<boolean> }
 }
 
-/** The orders are read once the question is answered, so that the amounts start from what is stored. */
 async function changeOrders(
   action: '增菜' | '退菜' | '转台' | '并台' | '拆台',
-  question: string | null,
-  makePlan: (now: string) => Promise<Plan | false>,
+  read: () => Promise<Change | false>,
   attempt: Attempt = {},
 ): Promise<boolean> {
   const confirm = `确认${action}`
-  if (question && !(await confirmAction(question, { title: confirm, confirm }))) return false
   try {
     if (await attempt.sent?.isWritten()) {
       refuse(`上一次${action}已经成功，本次没有再提交，请核对订单`)
     } else {
-      const plan = await makePlan(localNow())
-      if (!plan) return false
+      const change = await read()
+      if (!change) return false
+      const { question } = change
+      if (question && !(await confirmAction(question, { title: confirm, confirm }))) return false
+      const plan = await change.plan(localNow())
       const { statement, isWritten } = await prepareReceipt(logged(action, plan.log))
       attempt.sent = { ...plan, isWritten }
       const reply = await dbTransaction([...plan.statements, statement])
@@ -77,6 +85,16 @@ async function changeOrders(
     announceTables()
   }
 }
+
+/** What the guests will owe together, where that is another sum than now. */
+const sumChange = ({ dueBefore, dueAfter }: { dueBefore: number; dueAfter: number }): string[] =>
+  dueBefore === dueAfter ? [] : [`合计 ${fenText(dueBefore)} → ${fenText(dueAfter)}`]
+
+const leftDeposits = (deposits: SeatedDeposit[], action: '并台' | '拆台') =>
+  deposits.map(
+    ({ table_number, deposit }) =>
+      `桌台 ${table_number} 的押金 ${yuanText(deposit)} 不会抵扣${action === '并台' ? '合并后' : '拆出'}的账单，${action}后请在「预订管理」中退还`,
+  )
 
 /** The most of a dish that one line may ask for; undefined where no stock is kept. */
 export const stockOf = (dishes: Dish[], id: Id): number | undefined => {
@@ -94,36 +112,54 @@ export async function submitAddDishes(
   for (const { id, name, quantity } of lines) {
     const stock = stockOf(dishes, id) ?? Infinity
     if (quantity > stock) return refuse(`「${name}」库存不足（剩 ${stock}，需 ${quantity}）`)
+    const dish = dishes.find((each) => sameId(each.id, id))
+    if (dish && !isInSaleWindow(dish)) return refuse(`「${name}」现在是非售卖时段`)
   }
-  async function makePlan(now: string) {
+  async function read() {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
     if (!['pending', 'confirmed'].includes(order.status))
       return fail('', '订单已结账/取消，不能增菜')
     const added = lines.map(({ name, quantity }) => `${name}×${quantity}`).join('、')
     return {
-      statements: await buildAddDishStatements(dbQuery, order, lines, now),
-      log: `订单 ${orderNo} 增菜 ${lines.length} 项：${added}`,
-      tellKitchen: () => autoPrintKitchenOrder(orderNo),
+      plan: async (now: string) => ({
+        statements: await buildAddDishStatements(dbQuery, order, lines, now),
+        log: `订单 ${orderNo} 增菜 ${lines.length} 项：${added}`,
+        tellKitchen: () => autoPrintKitchenOrder(orderNo),
+      }),
     }
   }
-  return changeOrders('增菜', null, makePlan, attempt)
+  return changeOrders('增菜', read, attempt)
 }
 
-export async function submitDishRefund(wanted: Omit<DishReturn, 'operator'>) {
-  const { line, quantity, reason } = wanted
+export interface DishReturn extends LinePart {
+  reason: string
+  remark: string
+}
+
+export async function submitDishRefund({ reason, remark, ...part }: DishReturn) {
+  const { line, quantity } = part
   if (!reason) return refuse('请选择退菜原因')
   const orderNo = line.order_no
   const dish = `${line.dish_name} x${quantity}`
-  const question = `确定要退菜 ${dish} 吗？\n退菜金额：${fenText(valueFen([wanted]))}`
-  return changeOrders('退菜', question, async (now) => {
+  return changeOrders('退菜', async () => {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
-    const dishReturn = { ...wanted, operator: getCurrentOperatorName() }
     return {
-      statements: await buildReturnStatements(dbQuery, order, dishReturn, now),
-      log: `订单 ${orderNo} 退菜：${dish}，原因：${reason}`,
-      tellKitchen: () => printReturnNotice(orderNo, [dish], reason),
+      question: `确定要退菜 ${dish} 吗？\n退菜金额：${fenText(valueFen([part]))}`,
+      async plan(now) {
+        const cause = {
+          reason: remark ? `${reason} - ${remark}` : reason,
+          operator: getCurrentOperatorName(),
+          now,
+        }
+        const { statements } = await buildReturnStatements(dbQuery, order, [part], cause)
+        return {
+          statements,
+          log: `订单 ${orderNo} 退菜：${dish}，原因：${reason}`,
+          tellKitchen: () => printReturnNotice(orderNo, [dish], reason),
+        }
+      },
     }
   })
 }
@@ -137,67 +173,80 @@ export const markServed = (line: StoredLine, reload: () => unknown) =>
     reload,
   })
 
+const ordersAt = ({ id }: CartTable, orders: OpenOrder[]) =>
+  orders.filter(({ table_id }) => sameId(table_id, id))
+
 export function submitTransferTable(source: CartTable, target: CartTable, reason: string) {
   const [from, to] = [`桌台 ${source.number}`, `桌台 ${target.number}`]
-  return changeOrders('转台', `确定要将${from} 的订单转移到${to} 吗？`, async (now) => {
-    const orderNo = (await readOpenOrders(dbQuery, source.id)).at(0)?.order_no
+  return changeOrders('转台', async () => {
+    const orders = await readOpenOrders(dbQuery, source.id)
+    const build = (now: string) =>
+      buildTransferStatements(dbQuery, { from: source, to: target, orders }, now)
     const lines = [`${from} → ${to}`, byOperator()]
     return {
-      statements: buildTransferStatements(source.id, target.id, now),
-      log: `${from} 转移到${to}${reason && `，原因：${reason}`}`,
-      tellKitchen: () => printKitchenNotice({ title: '转台通知', orderNo, lines }),
+      question: [
+        `确定要将${from} 的订单转移到${to} 吗？`,
+        ...sumChange(await build(localNow())),
+      ].join('\n'),
+      plan: async (now) => ({
+        statements: (await build(now)).statements,
+        log: `${from} 转移到${to}${reason && `，原因：${reason}`}`,
+        tellKitchen: () =>
+          printKitchenNotice({ title: '转台通知', orderNo: orders[0].order_no, lines }),
+      }),
     }
   })
 }
 
-export async function submitMergeTables(target: CartTable, sources: CartTable[]) {
-  const sourceIds = sources.map(({ id }) => id)
-  const deposits = await readSeatedDeposits(dbQuery, sourceIds).catch((error) =>
-    fail('并台失败：', messageOf(error)),
-  )
-  if (!deposits) return false
-  const question = [
-    `确定要将 ${sources.length + 1} 个桌台合并到桌台 ${target.number} 吗？`,
-    ...deposits.map(
-      ({ table_number, deposit }) =>
-        `桌台 ${table_number} 的押金 ${yuanText(deposit)} 不会抵扣合并后的账单，并台后请在「预订管理」中退还`,
-    ),
-  ].join('\n')
-  return changeOrders('并台', question, async (now) => {
+export function submitMergeTables(target: CartTable, sources: CartTable[]) {
+  return changeOrders('并台', async () => {
     const open = await readOpenOrders(dbQuery)
-    const ordersOf = ({ id }: CartTable) => open.filter((order) => sameId(order.table_id, id))
-    const [into] = ordersOf(target)
+    const [into] = ordersAt(target, open)
     if (!into) return refuse('目标桌台无进行中订单（占用标记可能未刷新），请重试')
-    const merged = sources.flatMap(ordersOf)
+    const merged = sources.flatMap((source) => ordersAt(source, open))
     if (!merged.length) return refuse('源桌台无进行中订单，无需并台')
+    const build = (now: string) => buildMergeStatements(dbQuery, into, target, merged, now)
+    const deposits = await readSeatedDeposits(dbQuery, merged)
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')
     return {
-      statements: await buildMergeStatements(dbQuery, into, merged, now),
-      log: `桌台 ${tables} 并入 ${target.number}，源单 ${orders} → 目标单 ${into.order_no}`,
+      question: [
+        `确定要将 ${sources.length + 1} 个桌台合并到桌台 ${target.number} 吗？`,
+        ...sumChange(await build(localNow())),
+        ...leftDeposits(deposits, '并台'),
+      ].join('\n'),
+      plan: async (now) => ({
+        statements: (await build(now)).statements,
+        log: `桌台 ${tables} 并入 ${target.number}，源单 ${orders} → 目标单 ${into.order_no}`,
+      }),
     }
   })
 }
 
 export function submitSplitTable(source: CartTable, target: CartTable, moves: LinePart[]) {
-  const question = `确定要将桌台 ${source.number} 的 ${moves.length} 项菜品拆分到桌台 ${target.number} 吗？`
-  return changeOrders('拆台', question, async (now) => {
+  return changeOrders('拆台', async () => {
     const split = {
-      from: source.id,
-      to: target.id,
+      from: source,
+      to: target,
       moves,
+      orders: await readOpenOrders(dbQuery),
       newOrderNo: generateOrderNo(),
       operatorId: getCurrentUserId(),
     }
-    const { statements, sourceOrderNos, targetOrderNo } = await buildSplitStatements(
-      dbQuery,
-      split,
-      now,
-    )
+    const preview = await buildSplitStatements(dbQuery, split, localNow())
+    const emptied = preview.sources.filter(({ isEmptied }) => isEmptied).map(({ order }) => order)
+    const sourceNos = preview.sources.map(({ order }) => order.order_no).join('、')
     const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
-      statements,
-      log: `桌台 ${source.number} 拆出 ${moved}到桌台 ${target.number}，源单 ${sourceOrderNos.join('、')} → 目标单 ${targetOrderNo}`,
+      question: [
+        `确定要将桌台 ${source.number} 的 ${moves.length} 项菜品拆分到桌台 ${target.number} 吗？`,
+        ...sumChange(preview),
+        ...leftDeposits(await readSeatedDeposits(dbQuery, emptied), '拆台'),
+      ].join('\n'),
+      plan: async (now) => ({
+        statements: (await buildSplitStatements(dbQuery, split, now)).statements,
+        log: `桌台 ${source.number} 拆出 ${moved}到桌台 ${target.number}，源单 ${sourceNos} → 目标单 ${preview.target.order_no}`,
+      }),
     }
   })
 }

@@ -6,7 +6,7 @@ import { runDailyOrderSweep } from './orderSweep'
 
 let room: DiningRoom
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-02T06:00:00') })
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-02T12:00:00') })
   room = openDiningRoom()
   room.db.exec('UPDATE tables SET status = 1')
 })
@@ -65,17 +65,18 @@ test('leaves an order that got a dish meanwhile, and does not try again before t
   expect(await sweep()).toMatchObject({ pendingCancelled: 1 })
 })
 
-test('spares guests who ordered or were served in the last six hours, and comes back for them', async () => {
+test('spares guests who ordered or were served in the last twelve hours, and comes back for them', async () => {
   leave('seated', 'confirmed', { table_id: 1 })
   leave('arrived', 'pending', { table_id: 2, reservation_id: 5 })
-  leave('forgotten', 'pending', { order_time: '2026-03-01 12:00:00' })
+  leave('forgotten', 'pending', { order_time: '2026-03-01 12:00:00', table_id: 4 })
   const grown = { order_time: '2026-03-01 18:00:00', updated_at: '2026-03-02 00:03:00' }
   leave('grown', 'confirmed', { table_id: 3, ...grown })
   vi.setSystemTime(new Date('2026-03-02T00:05:00'))
   await sweep()
   const open = { seated: 'confirmed', arrived: 'pending', grown: 'confirmed' }
   expect(states()).toEqual({ ...open, forgotten: 'cancelled' })
-  vi.setSystemTime(new Date('2026-03-02T06:01:00'))
+  expect(room.told).toEqual(['已自动取消往日未结账的订单：桌台 A4 订单 forgotten（¥10.00）'])
+  vi.setSystemTime(new Date('2026-03-02T12:01:00'))
   await sweep()
   expect(states()).toEqual({
     ...open,
@@ -83,7 +84,7 @@ test('spares guests who ordered or were served in the last six hours, and comes 
     arrived: undefined,
     forgotten: 'cancelled',
   })
-  vi.setSystemTime(new Date('2026-03-02T06:04:00'))
+  vi.setSystemTime(new Date('2026-03-02T12:04:00'))
   await sweep()
   expect(states()).toMatchObject({ grown: 'cancelled' })
   expect(await sweep()).toBeNull()

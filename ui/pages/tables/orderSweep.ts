@@ -1,4 +1,6 @@
+import { yuanText } from '@/common/money'
 import { getTodayLocalDate, localNow } from '@/common/time'
+import { leaveToStaff } from '@/ui/core/actions'
 import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { printKitchenNotice } from '@/ui/core/printing/kitchenTickets'
@@ -10,6 +12,9 @@ import { clearStaleOrder, readStaleOrders, type StaleOrder } from '@/ui/lib/tabl
 const log = createLogger('OrderCleanup')
 
 const sweepKeys = { cleanup_confirmed_orders: onUnlessFalse, order_cleanup_last_sweep_date: text() }
+
+const describe = ({ table_number, order_no, final_amount }: StaleOrder) =>
+  `${table_number ? `桌台 ${table_number} ` : ''}订单 ${order_no}（${yuanText(final_amount)}）`
 
 async function sweepOrder(order: StaleOrder, operator: string) {
   if (order.is_paid) return 'skippedPaid'
@@ -57,14 +62,20 @@ async function sweepStaleOrders(operator: string, clearsPlaced: boolean): Promis
     confirmedCancelled: 0,
     failed: 0,
   }
+  const cancelled: string[] = []
   try {
     for (const order of await readStaleOrders(dbQuery, localNow())) {
       if (!clearsPlaced && order.status === 'confirmed' && !order.is_paid) continue
-      result[await sweepOrder(order, operator)]++
+      const outcome = await sweepOrder(order, operator)
+      result[outcome]++
+      if (outcome === 'pendingCancelled' || outcome === 'confirmedCancelled') {
+        cancelled.push(describe(order))
+      }
     }
   } catch (error) {
     log.error('[超期清理] 巡检失败:', error)
   }
+  if (cancelled.length) leaveToStaff(`已自动取消往日未结账的订单：${cancelled.join('、')}`)
   if (hasCleared(result)) log.debug('[超期清理] 完成:', result)
   return result
 }

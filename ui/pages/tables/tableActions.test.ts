@@ -28,10 +28,19 @@ test('a deposit collected while the question stands keeps the table', async () =
   })
 })
 
-test('a reserved table cannot be disabled', async () => {
-  room.db.exec('UPDATE tables SET status = 2 WHERE id = 1')
+test('a table that somebody has booked cannot be disabled', async () => {
+  room.db.exec(reserve(0))
   await toggleTableStatus(room.table(1))
-  expect(room.told).toEqual(['停用失败：桌台正在使用中，请先结账或转台后再停用'])
+  expect(room.told).toEqual(['该桌台 01-01 18:00 有 客人 的预订，请先取消预订或改到其他桌台'])
+  const told = '停用失败：桌台正在使用中，请先结账或转台后再停用'
+  expect(await room.outrun(reserve(0), () => toggleTableStatus(room.table(2)))).toMatchObject({
+    told: '停用成功',
+  })
+  room.db.exec('DELETE FROM table_reservations')
+  expect(await room.outrun(reserve(0), () => toggleTableStatus(room.table(1)))).toEqual({
+    wrote: false,
+    told,
+  })
 })
 
 test('a batch is set out in rows of five, and names the numbers that are taken', async () => {

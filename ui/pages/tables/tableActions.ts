@@ -6,8 +6,10 @@ import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { canTableAction } from '@/ui/core/staff/permissions'
 import { changeTables } from '@/ui/core/tableChanges'
+import { formatDate } from '@/ui/lib/format'
 import { type CartTable } from '@/ui/lib/orders/cartTable'
-import { HALL, isReservable, readTables, TableStatus, type Table } from '@/ui/lib/tables/table'
+import { findActiveReservation, type Reservation } from '@/ui/lib/tables/reservations'
+import { HALL, isReservable, readTables, type Table } from '@/ui/lib/tables/table'
 import {
   addBatch,
   addTable,
@@ -19,6 +21,7 @@ import {
   type TableFields,
 } from '@/ui/lib/tables/tableSetup'
 import { disableTableStatement, enableTableStatement } from '@/ui/lib/tables/tableStatus'
+import { TableStatus } from '@/ui/lib/tableState'
 
 export const logged = entriesOf('桌台管理')
 
@@ -28,11 +31,10 @@ const described = ({ number, type, capacity }: Omit<CartTable, 'id'>) =>
 const toggleWord = (table: Table) => (table.status === TableStatus.DISABLED ? '启用' : '停用')
 
 export function buildTableActions(table: Table): RowAction[] {
-  const isFree = table.status === TableStatus.FREE
   const isOccupied = table.status === TableStatus.OCCUPIED
   return [
     { key: 'edit', label: '编辑', primary: true, hidden: !canTableAction('edit') },
-    { key: 'reserve', label: '预订', primary: true, hidden: !isFree || !isReservable(table) },
+    { key: 'reserve', label: '预订', primary: true, hidden: !isReservable(table) },
     {
       key: 'transfer',
       label: '转台',
@@ -88,6 +90,9 @@ export async function saveBatch(batch: Batch): Promise<boolean> {
   })
 }
 
+const describeBooking = ({ reservation_time, customer_name }: Reservation) =>
+  `该桌台 ${formatDate(reservation_time, 'MM-DD HH:mm')} 有 ${customer_name || '客人'} 的预订`
+
 export async function toggleTableStatus(table: Table): Promise<boolean> {
   if (!(await checkPermission('table_status'))) return false
   if (table.status === TableStatus.OCCUPIED) {
@@ -98,7 +103,12 @@ export async function toggleTableStatus(table: Table): Promise<boolean> {
     table.status === TableStatus.DISABLED ? enableTableStatement : disableTableStatement
   return changeTables({
     question: { text: `确认${word}该桌台？` },
-    write: statement(table.id),
+    async write() {
+      const booking = word === '停用' && (await findActiveReservation(dbQuery, table.id))
+      return booking
+        ? refuse(`${describeBooking(booking)}，请先取消预订或改到其他桌台`)
+        : statement(table.id)
+    },
     failure: `${word}失败：`,
     success: `${word}成功`,
     log: logged(`${word}桌台`, `${word}桌台「${table.number}」`),

@@ -107,6 +107,7 @@ function kitchenTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     if (item.remark) ticket.line(`   备注: ${item.remark}`)
     ticket.line()
   })
+  if (order.remark) ticket.size('double').line(`备注: ${order.remark}`).size('normal')
 
   return ticket
     .line(DOUBLE_DIVIDER)

@@ -1,0 +1,68 @@
+import type { QueryRows } from '@/common/sql'
+import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
+import { isRoom, type CartTable } from '@/ui/lib/orders/cartTable'
+import { isFrozen, type FeeRule } from '@/ui/lib/orders/fees'
+import { readOrderLines } from '@/ui/lib/orders/openOrder'
+import { readRow } from '@/ui/lib/read'
+import { computeOrderFees, type AmountOrder } from './orderAmounts'
+
+/** What an order pays besides its dishes, at the rates that hold for it. */
+export interface Charges {
+  table: CartTable | null
+  fees: FeeRule[]
+}
+
+export const hasFixedFee = (table: CartTable): boolean =>
+  isRoom(table) && table.service_fee_enabled === 1 && table.service_fee_type !== 'percentage'
+
+const isFixed = ({ fee_type }: FeeRule): boolean => fee_type !== 'percentage'
+
+export const withoutFixedFee = (table: CartTable): CartTable =>
+  hasFixedFee(table) ? { ...table, service_fee: 0 } : table
+
+/**
+ * A party pays fixed fees and those per guest once. Its further orders hold them as 0, so that they
+ * stay away whatever becomes of the order.
+ */
+export const ofFurtherOrder = ({ table, fees }: Charges): Charges => ({
+  table: table && withoutFixedFee(table),
+  fees: fees.map((rule) => (isFixed(rule) ? { ...rule, config_amount: 0 } : rule)),
+})
+
+/** The table as its stored order pays for it: without a fixed fee that it was not charged. */
+export function chargedTable(
+  table: CartTable | null,
+  { service_fee }: Pick<AmountOrder, 'service_fee'>,
+  lines: Pick<CartLine, 'combo_id'>[],
+): CartTable | null {
+  // Guests who reserved have ordered nothing yet, and a combo only puts the fee off.
+  const wasCharged = !lines.length || hasCombo(lines) || Number(service_fee) > 0
+  return table && !wasCharged ? withoutFixedFee(table) : table
+}
+
+export async function readCharges(query: QueryRows, order: AmountOrder): Promise<Charges> {
+  const [table, lines, fees] = await Promise.all([
+    readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id ?? null]),
+    readOrderLines(query, order.order_no),
+    computeOrderFees(query, order),
+  ])
+  return { table: chargedTable(table ?? null, order, lines), fees: fees.filter(isFrozen) }
+}
+
+const paysRoom = (table: CartTable | null): boolean =>
+  !!table && hasFixedFee(table) && Number(table.service_fee) > 0
+
+const paysFees = (fees: FeeRule[]): boolean =>
+  fees.some((rule) => isFixed(rule) && rule.config_amount > 0)
+
+/**
+ * An order that ends hands its fixed fees on with its dishes, unless the other has its own.
+ * `table` is that of the other, at its full fee.
+ */
+export function takeOver(own: Charges, ended: Charges, table: CartTable | null): Charges {
+  const handedOn = paysFees(own.fees) ? [] : ended.fees.filter(isFixed)
+  const kept = own.fees.filter(
+    ({ fee_config_id }) => !handedOn.some((rule) => rule.fee_config_id === fee_config_id),
+  )
+  return { table: paysRoom(ended.table) ? table : own.table, fees: [...kept, ...handedOn] }
+}
