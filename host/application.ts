@@ -54,7 +54,7 @@ async function initialize(server: Server): Promise<void> {
 const LAST_PRINT_WITHIN = 20_000
 let ending = false
 
-/** Sync, online orders and the gateway end with the process: nothing runs after the database closes. */
+/** Online orders and the gateway end with the process: nothing runs after the database closes. */
 async function shutDown(): Promise<void> {
   if (ending) return
   ending = true
@@ -63,6 +63,7 @@ async function shutDown(): Promise<void> {
   await closeBrowser()
   closeDialogs()
   await withTimeout(workDone(), LAST_PRINT_WITHIN, '关闭前的打印').catch(console.warn)
+  await syncService.pushBeforeEnd().catch(console.warn)
   stopPeriodicErrorLogUpload()
   stopAutoBackup()
   database.close()

@@ -14,7 +14,10 @@ const uncovered = () => findButton('交接班')
 beforeAll(async () => {
   app = await startApplication()
   await addStaff(app.page)
-  await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 28), (902, '可乐', 6)`)
+  await run(
+    `INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 28), (902, '可乐', 6)`,
+    `INSERT INTO tables (id, number, capacity) VALUES (901, 'A01', 4)`,
+  )
 })
 afterAll(() => app?.stop())
 
@@ -147,7 +150,6 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   await run(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
              VALUES ('服务费', 'percentage', 10, 'all'), ('茶位费', 'per_guest', 2, 'dine_in')`)
   onTestFinished(() => run('DELETE FROM additional_fee_configs'))
-  await run(`INSERT INTO tables (id, number, capacity) VALUES (901, 'A01', 4)`)
   await order('牛肉面')
   await app.page.locator('input[aria-label="数量"]').click()
   await keyboard.type('5')
@@ -173,6 +175,26 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   await press('确定')
   await app.page.waitForSelector('.bound', { hidden: true })
   expect(await query('SELECT id FROM orders')).toEqual([])
+})
+
+test('a table takes extra chairs, and no order is stored beside a marked number of guests', async () => {
+  const { keyboard } = app.page
+  await order('牛肉面')
+  await press('堂食')
+  await press('选择桌台')
+  await press('A01\n4人\n空闲')
+  await uncovered()
+  const guests = app.page.locator('.guests input')
+  await guests.click({ count: 3 })
+  await keyboard.type('0')
+  for (const name of ['F12', 'F4', 'F10'] as const) await keyboard.press(name)
+  await press('下单')
+  await app.page.waitForSelector('[data-fault="最少 1"] input:focus')
+  await guests.click({ count: 3 })
+  await keyboard.type('12')
+  await keyboard.press('F12')
+  await says('下单成功')
+  expect(await query('SELECT guest_count FROM orders')).toEqual([{ guest_count: 12 }])
 })
 
 test('a dish whose sizes cannot be read is not sold at its plain price', async () => {

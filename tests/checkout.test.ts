@@ -147,13 +147,17 @@ test('a table orders, gets a discount and pays', async () => {
   expect(await query('SELECT status FROM tables')).toEqual([{ status: 0 }])
 })
 
-test('a member pays from the balance, with a coupon and points', async () => {
-  await order('清蒸鲈鱼', '牛肉面')
+async function chooseMember() {
   await press('选择会员')
   await fill(app.page, '输入姓名或手机号', '王芳')
   await key('Enter')
   await press('选择此会员')
   await uncovered()
+}
+
+test('a member pays from the balance, with a coupon and points', async () => {
+  await order('清蒸鲈鱼', '牛肉面')
+  await chooseMember()
   await click('main ::-p-text(选择优惠券)')
   await click('.el-select-dropdown ::-p-text(满五十减十)')
   await app.page.locator('.el-switch:has([aria-label="积分抵扣"])').click()
@@ -170,6 +174,20 @@ test('a member pays from the balance, with a coupon and points', async () => {
   expect(await query('SELECT status FROM member_coupons')).toEqual([{ status: 1 }])
   expect(await query(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)).toMatchObject([
     { final_amount: 78.5, pay_method: 'balance', points_used: 800, points_deduction_amount: 8 },
+  ])
+})
+
+test('a member who hands over cash is not charged from the balance', async () => {
+  await order('清蒸鲈鱼')
+  await chooseMember()
+  await openCheckout()
+  await says('支付后余额')
+  await app.page.keyboard.type('100')
+  await says('找零\n¥31.50')
+  await key('Enter')
+  const orderNo = await paid()
+  expect(await query(`SELECT pay_method FROM orders WHERE order_no = '${orderNo}'`)).toEqual([
+    { pay_method: 'cash' },
   ])
 })
 

@@ -207,7 +207,7 @@ test('Wang Fang becomes a member, recharges 300 and books a table with 50, all i
 
 test('her party arrives, orders, orders more, and pays from deposit and balance', async () => {
   await open('桌台管理')
-  await steps.tapTable('A01 已预订')
+  await steps.tapTable('A01 空闲')
   await says('押金：¥50.00（已收）')
   await press('客户到店')
   await says('已到店开台')

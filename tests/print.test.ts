@@ -240,6 +240,7 @@ test('settings that could not be read are not saved over, and a failed save says
   await says('重新加载')
   await run('ALTER TABLE away RENAME TO settings')
   await press('重新加载')
+  await app.page.waitForSelector('.el-form textarea:enabled')
   await enter('小票页脚', '明天见')
   await press('保存设置')
   await says('打印设置保存成功')

@@ -14,7 +14,7 @@ import { startFakeRelay, type FakeRelay } from '@/testing/fakes/relay'
 let app: RunningApplication
 let office: FakeHeadOffice
 let relay: FakeRelay
-const { click, goTo, press, query, says } = onScreen(() => app.page)
+const { click, due, goTo, press, query, says } = onScreen(() => app.page)
 const { giveOwnerPassword } = stepsOn(() => app.page)
 
 beforeAll(async () => {
@@ -28,7 +28,7 @@ afterAll(() => Promise.all([app?.stop(), office?.close(), relay?.close()]))
 
 test("switching sync on brings head office's menu with its pictures, and the relay's socket", async () => {
   const id = office.add('dish', { name: '宫保鸡丁', price: 32.5, image: '/uploads/a.png' })
-  office.plan('/uploads/a.png', { body: Buffer.from('picture') })
+  office.plan('/uploads/a.png', { body: Buffer.from('GIF') })
   await app.page.evaluate(
     async (account, gateway) => {
       await window.mensaro.paymentGateway.saveConfig(gateway)
@@ -47,15 +47,42 @@ test("switching sync on brings head office's menu with its pictures, and the rel
   expect(dish).toMatchObject({ id })
   expect(
     await app.page.evaluate((path) => window.mensaro.image.readAsDataURL(path), dish.image),
-  ).toMatchObject({ dataURL: `data:image/png;base64,${btoa('picture')}` })
+  ).toMatchObject({ dataURL: `data:image/png;base64,${btoa('GIF')}` })
   await eventually(() => relay.sockets.size === 1)
   expect(app.output()).not.toContain(office.account.secretKey)
 })
 
-test('the window hears of a failed sync', async () => {
+test('a failed sync is told, and shows until one succeeds', async () => {
   office.plan('pull', { body: { code: 500, message: '总部维护中' } })
   await click('button.sync')
   await says('同步失败: 总部维护中')
+  await app.page.waitForSelector('button.sync.failing ::-p-text(同步失败)')
+  await click('button.sync')
+  await app.page.waitForSelector('button.sync:not(.failing) ::-p-text(已同步)')
+})
+
+test('an open cashier page sells what head office says, and the cart keeps what it holds', async () => {
+  const [tea, soup] = [
+    office.add('dish', { name: '花茶', price: 10 }),
+    office.add('dish', { name: '例汤', price: 8 }),
+  ]
+  office.add('dish', { name: '奶茶', price: 12, specMode: 'multi' })
+  await goTo('/cashier')
+  await click('button.sync')
+  await click('.card ::-p-text(花茶)')
+  await due('10.00')
+
+  office.advance(60)
+  office.change(tea, { price: 15 })
+  office.remove(soup)
+  await click('button.sync')
+  await app.page.waitForSelector('.card ::-p-text(¥15.00)')
+  expect(await app.page.$('.card ::-p-text(例汤)')).toBeNull()
+  await due('10.00')
+
+  await click('.card ::-p-text(奶茶)')
+  await says('「奶茶」的规格尚未在本机录入')
+  await due('10.00')
 })
 
 test('an online order is announced, and accepted into the books', async () => {

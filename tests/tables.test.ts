@@ -104,7 +104,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await pressAtTable('A01', '转台')
   await choose('请选择空闲桌台', 'A02 - 散台 (4人)')
   await press('确认转台')
-  await run(`UPDATE tables SET status = 2 WHERE number = 'A02'`)
+  await run(`UPDATE tables SET status = 1 WHERE number = 'A02'`)
   await press('确认转台', '.el-message-box')
   await says('转台失败：桌台已被占用或状态已变化，请刷新后重试')
   await run(`UPDATE tables SET status = 0 WHERE number = 'A02'`)

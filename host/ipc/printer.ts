@@ -45,6 +45,7 @@ import { answer, answerData } from './answer'
 interface EscposRequest {
   orderData: OrderData
   printerConfig: PrinterConfig
+  paperSize?: string | null
 }
 
 /** Answers with the log, each line of which the asking window also gets at once. */
@@ -90,13 +91,13 @@ export const printerHandlers = {
   'print:escposKitchen': (request: EscposRequest) => {
     console.log('收到 ESC/POS 厨房单打印请求')
     return answer('ESC/POS 打印厨房单失败', () =>
-      printKitchen(request.orderData, request.printerConfig),
+      printKitchen(request.orderData, request.printerConfig, request.paperSize),
     )
   },
   'print:escposReceipt': (request: EscposRequest) => {
     console.log('收到 ESC/POS 小票打印请求')
     return answer('ESC/POS 打印小票失败', () =>
-      printReceipt(request.orderData, request.printerConfig),
+      printReceipt(request.orderData, request.printerConfig, request.paperSize),
     )
   },
   'print:getLocalIPs': () => answerData('获取本地IP失败', getLocalIPs),
@@ -129,8 +130,10 @@ export const printerHandlers = {
     console.log('测试 ESC/POS 打印机')
     return answer('测试 ESC/POS 打印机失败', () => testPrinter(request.printerConfig))
   },
-  'print:testEscposDetailed': (request: { printerConfig: PrinterConfig }) =>
-    answer('详细测试 ESC/POS 打印机失败', () => testPrinterDetailed(request.printerConfig)),
+  'print:testEscposDetailed': (request: { printerConfig: PrinterConfig; withCodes?: boolean }) =>
+    answer('详细测试 ESC/POS 打印机失败', () =>
+      testPrinterDetailed(request.printerConfig, request.withCodes),
+    ),
   'print:testNetworkConnection': (request: { ip: string; port?: number; timeout?: number }) =>
     answer('测试网络连接失败', () => testNetworkConnection(request)),
   'print:testThermalPrinter': (printerConfig: ThermalPrinterConfig) =>

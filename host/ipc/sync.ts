@@ -43,7 +43,7 @@ export const syncHandlers = {
     return done
   },
   'sync:getConflictStrategy': () => config.strategy,
-  'sync:getLastFailures': () => journal.lastFailures,
+  'sync:getLastFailures': () => syncService.getFailures(),
   'sync:getSyncLogs': (limit?: number) => journal.readSyncLog(limit),
   'sync:getDirtyCounts': () => getDirtyCounts(syncService.db),
 

@@ -135,6 +135,11 @@ export async function loadImageDataURLs(
   return new Map(entries.filter((entry): entry is [string, string] => entry[1] !== null))
 }
 
+/** A picture that was missing may have come since. */
+export function lookForImageAgain(path: string): void {
+  if (loaded.get(path) === null) loaded.delete(path)
+}
+
 export function clearImageDataURLCache(path?: string): void {
   if (path === undefined) loaded.clear()
   else loaded.delete(path)

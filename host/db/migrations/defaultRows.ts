@@ -182,6 +182,9 @@ const storeSettings: SettingRow[] = [
   ['cloud_backup_frequency', 'daily', 'string', '备份频率：daily每日/realtime即时'],
 ]
 
+/** Every store is born with them, under the ids from 1 on. */
+export const defaultCategories = ['热菜', '凉菜', '主食', '汤类', '酒水', '小吃']
+
 /** Fills a store's tables; whatever it already has stays as it is. */
 export function insertDefaultRows(db: Connection): void {
   const exists = (sql: string) => db.prepare(`${sql} LIMIT 1`).get() != null
@@ -272,7 +275,7 @@ export function insertDefaultRows(db: Connection): void {
   fill(
     'dish_categories',
     'name, parent_id, sort',
-    ['热菜', '凉菜', '主食', '汤类', '酒水', '小吃'].map((name, i) => [name, 0, i + 1]),
+    defaultCategories.map((name, i) => [name, 0, i + 1]),
     '默认菜品分类已插入',
   )
   addSettings(storeSettings, '默认系统设置已插入')

@@ -5,9 +5,6 @@ import { withoutCommands } from './plainText'
 export const toGbk = (text: string): Buffer =>
   iconv.encode(text.replaceAll('¥', '￥').replaceAll('✓', '√'), 'gbk')
 
-/** What a line of text takes up on narrow and on wide paper. */
-export const columnsOf = (paperSize?: string | null) => (paperSize === '58mm' ? 32 : 48)
-
 /** A Chinese character takes two columns, as it takes two bytes. */
 const widthOf = (text: string) => toGbk(withoutCommands(text)).length
 
@@ -39,4 +36,12 @@ export function figureLines(columns: number, label: string, ...figures: Parts): 
   const [first, ...rest] = figures
   const atRight = squeezed([' '.repeat(columns) + first, ...rest], columns)
   return [label.trim(), atRight ?? figures.join('').trim()]
+}
+
+/** How a notice names a dish and its quantity. */
+const DISH_LINE = /^(.+)( [x×] ?[\d.]+)$/
+
+export function noticeLine(columns: number, text: string): string[] {
+  const [, dish, quantity] = DISH_LINE.exec(text) ?? []
+  return quantity ? figureLines(columns, dish, quantity) : [text]
 }

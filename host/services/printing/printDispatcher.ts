@@ -72,7 +72,7 @@ export async function dispatchPrintJob(
 async function printOnDevice(printer: PrinterRow, job: PrintJob): Promise<PrintResult> {
   const device = buildPrinterConfigFromRow(printer)
   if (job.printType === 'notice')
-    return printLines(noticeLines(job.notice), device, printer.paper_size)
+    return printLines(noticeLines(job.notice, printer.paper_size), device, printer.paper_size)
   if (!job.orderData) return refuse('escpos 通道缺少 orderData')
   const print = job.printType === 'kitchen' ? printKitchen : printReceipt
   return print(job.orderData, device, printer.paper_size)

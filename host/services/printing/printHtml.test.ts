@@ -50,6 +50,16 @@ describe.runIf(hasTestPrinter())('on a system printer', () => {
   })
 })
 
+test('a list of printers that takes too long holds up no page', async () => {
+  vi.useFakeTimers()
+  vi.spyOn(shell, 'listSystemPrinters').mockReturnValue(new Promise(() => {}))
+  vi.spyOn(shell, 'printHtml').mockImplementation(async (_html, job) => job.permission)
+  const result = printHtmlWindow({ html: 'text', printerName: 'POS80' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await result).toEqual({ success: true })
+  vi.useRealTimers()
+})
+
 test.each([
   ['printer that never answers', 20_000, 28_200],
   ['browser that never starts', undefined, 68_200],

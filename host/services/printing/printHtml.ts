@@ -1,5 +1,6 @@
 import { messageOf } from '@/common/error'
 import { getPrintTimeout, parsePaperSizeInMicrons, type PageSize } from '@/host/utils/printer-utils'
+import { withTimeout } from '@/host/utils/timeout'
 import { listSystemPrinters, printHtml, type PrintJob } from '@/shell/printing'
 
 export interface PagePrintRequest {
@@ -54,12 +55,16 @@ export async function printWithin(
   }
 }
 
-/** Whether the system knows the printer; a system that cannot tell lets the job go ahead. */
+/** A printer that doesn't answer may hold up the list of all for longer than a job may take. */
+const LIST_LIMIT = 2000
+
+/** Whether the system knows the printer; a system that can't tell in time lets the job go ahead. */
 export async function validatePrinterName(
   printerName: string,
 ): Promise<{ ok: boolean; available?: string[] }> {
   try {
-    const available = (await listSystemPrinters()).map(({ name }) => name)
+    const printers = await withTimeout(listSystemPrinters(), LIST_LIMIT, '枚举系统打印机')
+    const available = printers.map(({ name }) => name)
     return { ok: available.includes(printerName), available }
   } catch (error) {
     console.warn('[printHtml] 枚举系统打印机失败，跳过前置校验:', messageOf(error))

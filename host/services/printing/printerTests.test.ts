@@ -3,7 +3,12 @@ import * as printBrowser from '@/shell/printBrowser'
 import * as shell from '@/shell/printing'
 import { startFakePrinter } from '@/testing/fakes/printer'
 import { createDeviceLog } from './deviceLog'
-import { sendRawCommands, testDeviceConnection, testNetworkConnection } from './printerTests'
+import {
+  sendRawCommands,
+  testDeviceConnection,
+  testNetworkConnection,
+  testPrinterDetailed,
+} from './printerTests'
 
 let printer: Awaited<ReturnType<typeof startFakePrinter>>
 beforeEach(async () => {
@@ -28,6 +33,13 @@ test('raw commands arrive as they were sent', async () => {
     message: '命令发送成功',
   })
   expect(printer.jobs).toEqual([Buffer.from(commands)])
+})
+
+test('the detailed page has its codes where they are asked for', async () => {
+  await testPrinterDetailed(printer.config)
+  await testPrinterDetailed(printer.config, true)
+  const codes = printer.tickets().map((page) => page.match(/(\{B|1P0)1234567890/g))
+  expect(codes).toEqual([null, ['{B1234567890', '1P01234567890']])
 })
 
 test('a connection test tells of a printer that is off', async () => {
@@ -58,6 +70,12 @@ describe('the test of a discovered device', () => {
       },
     })
     expect(printer.jobs.at(-1)?.length).toBeGreaterThan(0)
+  })
+
+  test('sends no ESC/POS to the port of another language', async () => {
+    const { ip, port } = printer.config
+    await runTest({ type: 'network', displayName: '后厨', serviceType: 'ipp', ip, port })
+    expect(printer.jobs).toEqual([])
   })
 
   test.each([

@@ -65,7 +65,7 @@ async function describeConnection(config: PrinterConfig) {
   }
 }
 
-export async function testPrinterDetailed(config: PrinterConfig) {
+export async function testPrinterDetailed(config: PrinterConfig, withCodes = false) {
   const { info, lines } = await describeConnection(config)
   const now = new Date()
   const divider = '='.repeat(32)
@@ -91,6 +91,8 @@ export async function testPrinterDetailed(config: PrinterConfig) {
     .line('1234567890')
     .line('!@#$%^&*()')
     .line()
+  if (withCodes) page.barcode('1234567890').qrCode('1234567890')
+  page
     .line(divider)
     .style('bold')
     .line('✓ 连接成功')
@@ -125,6 +127,8 @@ export interface DiscoveredDevice extends Partial<SystemPrinter> {
   port?: number
   path?: string
   manufacturer?: string
+  /** Under which a printer announced itself. */
+  serviceType?: string
 }
 
 interface DeviceTest {
@@ -251,7 +255,9 @@ async function testSerialPrinter(device: DiscoveredDevice, log: DeviceLog): Prom
 }
 
 async function testNetworkPrinter(device: DiscoveredDevice, log: DeviceLog): Promise<DeviceTest> {
-  const { displayName, ip = '', port } = device
+  const { displayName, ip = '' } = device
+  // Their announced port speaks another language.
+  const port = ['ipp', 'printer'].includes(device.serviceType ?? '') ? 9100 : device.port
   log.info('设备类型: 网络打印机 (ESC/POS)')
   log.info(`IP地址: ${ip}`)
   log.info(`端口: ${port}`)

@@ -89,10 +89,14 @@ test('a kitchen ticket numbers its dishes and marks the added ones', () => {
   const text = buildKitchenText({ orderNo: 'D1', items, printTime: 'T' }, 'feie', '76mm')
   expect(text).toContain(
     '<CB>1. 鱼 x1</CB><BR><BR><B>【加菜】</B><BR><CB>2. 面 x2</CB><BR>   备注: 不要葱<BR><BR>' +
-      '='.repeat(48) +
+      '='.repeat(32) +
       '<BR>打印时间: T<BR><BR><BR><CUT>',
   )
   expect(text).toContain('<BR>顾客编号: -<BR>')
+  const many = [{ dish_name: '宫保鸡丁饭', quantity: 12, subtotal: 0 }]
+  expect(buildKitchenText({ items: many }, 'feie', '58mm')).toContain(
+    '<CB>1. 宫保鸡丁饭</CB><BR><CB>             x12</CB><BR>',
+  )
   expect(buildKitchenText({ items: [] }, 'feie')).toContain('<BR>暂无新菜品<BR>')
 })
 
@@ -102,6 +106,11 @@ test("customers' text cannot command the printer", () => {
   expect(buildNoticeText({ lines: ['<\x1bCUT>\r\n\x1bp'], timeText: 'T' }, 'feie')).toBe(
     `<CB>通知</CB><BR>${'-'.repeat(48)}<BR>＜CUT> p<BR>${'-'.repeat(48)}<BR>T<BR><BR><BR><CUT>`,
   )
+})
+
+test('a notice keeps its quantity whole', () => {
+  const notice = { lines: [`菜品：${'面'.repeat(12)} x12`] }
+  expect(buildNoticeText(notice, 'feie', '58mm')).toContain(`面<BR>${'x12'.padStart(32)}<BR>`)
 })
 
 test('an unknown service is named', () => {

@@ -1,6 +1,7 @@
 import { formatAmount } from '@/common/money'
+import { paperOf } from '@/common/papers'
 import { formatSlashDateTime } from '@/common/time'
-import { columnsOf, figureLines } from './columns'
+import { figureLines, noticeLine } from './columns'
 import { withoutCommands } from './plainText'
 import { totalsOf, type OrderData, type PrintNotice } from './printJob'
 
@@ -66,7 +67,7 @@ export function buildReceiptText(
   paperSize?: string | null,
 ): string {
   const tags = tagsOf(vendor)
-  const columns = columnsOf(paperSize)
+  const { columns } = paperOf(paperSize)
   const divider = '-'.repeat(columns)
   const atRight = (label: string, figures: string) =>
     figureLines(columns, label, ' '.repeat(columns) + figures)
@@ -113,10 +114,16 @@ export function buildKitchenText(
   paperSize?: string | null,
 ): string {
   const tags = tagsOf(vendor)
-  const divider = '='.repeat(columnsOf(paperSize))
+  const { columns } = paperOf(paperSize)
+  const divider = '='.repeat(columns)
   const items = (order.items ?? []).flatMap((item, index) => [
     ...(item.is_added ? [tags.bold('【加菜】')] : []),
-    tags.centredLarge(`${index + 1}. ${safe(item.dish_name)} x${safe(item.quantity)}`),
+    // Large type is twice as wide.
+    ...figureLines(
+      Math.floor(columns / 2),
+      `${index + 1}. ${safe(item.dish_name)}`,
+      ` x${safe(item.quantity)}`,
+    ).map(tags.centredLarge),
     ...(item.remark ? [`   备注: ${safe(item.remark)}`] : []),
     '',
   ])
@@ -147,12 +154,13 @@ export function buildNoticeText(
   paperSize?: string | null,
 ): string {
   const tags = tagsOf(vendor)
-  const divider = '-'.repeat(columnsOf(paperSize))
+  const { columns } = paperOf(paperSize)
+  const divider = '-'.repeat(columns)
   return ticket(
     [
       tags.centredLarge(safe(notice.title || '通知')),
       divider,
-      ...(notice.lines ?? []).map(safe),
+      ...(notice.lines ?? []).flatMap((line) => noticeLine(columns, safe(line))),
       divider,
       safe(notice.timeText || formatSlashDateTime(new Date())),
       '',

@@ -15,11 +15,16 @@ export class AgreedFields {
     this.rows.set(`${table}:${id}`, fields)
   }
 
-  /** Those of the fields that head office has really changed. */
-  newsIn(table: string, id: Id, fields: Row): Row {
+  /**
+   * Those of the fields that head office has really changed. What it calls otherwise than this till,
+   * such as a picture, is in `sent` as it came.
+   */
+  newsIn(table: string, id: Id, fields: Row, sent = fields): Row {
     const agreed = this.rows.get(`${table}:${id}`) ?? {}
     return Object.fromEntries(
-      Object.entries(fields).filter(([name, value]) => !same(agreed[name], value)),
+      Object.entries(fields).filter(
+        ([name, value]) => !same(agreed[name], value) && !same(agreed[name], sent[name]),
+      ),
     )
   }
 

@@ -18,6 +18,9 @@ const TEXT_KEYS = [
   'syncToken',
   'lastSyncTime',
   'conflictStrategy',
+  'unseenPush',
+  'sentLedger',
+  'restoredFrom',
 ] as const
 
 type TextKey = (typeof TEXT_KEYS)[number]
@@ -47,6 +50,12 @@ export class SyncConfig {
   syncToken = ''
   lastSyncTime = ''
   conflictStrategy = ''
+  /** Marks the last push until a pull has brought what head office made of its rows. */
+  unseenPush = ''
+  /** The last entry of the members' ledger that has gone into the balances up there. */
+  sentLedger = ''
+  /** From a restore to the first pull after it: the terminal number of the backup, or 0. */
+  restoredFrom = ''
 
   /** Grows with each change of server, store or secret, so that late replies can be told. */
   account = 0
@@ -91,6 +100,11 @@ export class SyncConfig {
     if (!this.undecryptable.has(key)) this.store(key, value)
   }
 
+  /** Head office refuses this token, which may have been replaced meanwhile. */
+  dropToken(refused: string): void {
+    if (refused && this.syncToken === refused) this.set('syncToken', '')
+  }
+
   setEnabled(enabled: boolean): void {
     this.enabled = enabled
     this.store('enabled', enabled ? '1' : '0')
@@ -130,10 +144,21 @@ export class SyncConfig {
     this.set('deviceId', randomUUID())
     this.setDeviceNo(null)
     this.set('syncToken', '')
+    this.inheritCombos()
+  }
+
+  /** Those that are bound by now were made on another till. */
+  private inheritCombos(): void {
     const { last } = this.getDb()
       .prepare('SELECT MAX(id) AS last FROM combo_packages WHERE server_id IS NOT NULL')
       .get()!
     this.store('lastInheritedCombo', String(last ?? ''))
+  }
+
+  /** The first pull after a restore has told what head office held. */
+  restoreIsOver(): void {
+    if (Number(this.restoredFrom) !== (this.deviceNo ?? 0)) this.inheritCombos()
+    this.set('restoredFrom', '')
   }
 
   private loadText(key: TextKey): void {

@@ -11,4 +11,6 @@ export interface Engine {
   readonly journal: Journal
   readonly agreed: AgreedFields
   readonly pushInFlight: boolean
+  /** How many pushes running have left in doubt what failed. */
+  unexplainedPushes: number
 }

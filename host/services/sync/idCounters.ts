@@ -1,5 +1,7 @@
 import type { Connection } from '@/host/db/connection'
+import { wholeNumberOf } from './config'
 import { pushedTypes, tablesOf } from './push/rules'
+import { awaitNews } from './restored'
 
 /*
  * Head office files a till's rows under its terminal and their local ids, and skips those that it
@@ -63,7 +65,10 @@ function raiseIdCounters(db: Connection, own: IdCounters, live?: IdCounters): vo
 export function avoidUsedIds(restored: Connection, live: IdCounters | undefined): void {
   const own = countersOf(restored)
   const former = live?.deviceId === own.deviceId ? live : undefined
-  if (own.storeId || former?.storeId) raiseIdCounters(restored, own, former)
+  if (own.storeId || former?.storeId) {
+    raiseIdCounters(restored, own, former)
+    awaitNews(restored, wholeNumberOf(settingOf(restored, 'deviceNo')))
+  }
   // It may be another till's that is yet to be connected too. The next start makes a new one.
   else if (!former) restored.prepare("DELETE FROM sync_config WHERE key = 'deviceId'").run()
 }

@@ -1,13 +1,13 @@
 import { messageOf } from '@/common/error'
 import type { EventChannel, Events } from '@/host/bridge/events'
-import { sendTo } from '@/host/bridge/server'
+import { sendTo, sendToAll } from '@/host/bridge/server'
 import type { Connection } from '@/host/db/connection'
 import type { AppWindow } from '@/shell/windows'
 import { log, orLog } from './log'
 
 type Direction = 'pull' | 'push'
 
-interface SyncFailure {
+export interface SyncFailure {
   direction: Direction
   /** "-" for a failure that belongs to no type. */
   dataType: string
@@ -39,6 +39,11 @@ export class Journal {
 
   send<C extends EventChannel>(channel: C, payload: Events[C]): void {
     sendTo<EventChannel>(this.mainWindow, channel, payload as never)
+  }
+
+  /** Every window that sells reads its menu again. */
+  menuChanged(): void {
+    sendToAll('dish:changed')
   }
 
   progress(stage: Stage, message: string, current = 0, total = 0): void {

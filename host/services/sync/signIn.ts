@@ -47,7 +47,7 @@ export async function auth(engine: Engine): Promise<void> {
       clientVersion: appVersion,
       ...proof,
     }
-    const reply = await postWithRetry(engine, '/api/sync/auth', body, '同步认证', {})
+    const reply = await postWithRetry(engine, '/api/sync/auth', body, '同步认证', '')
     checkAccount()
     const granted = readRecord(dataOf(reply, '认证失败'))
     if (!textOf(granted.syncToken)) throw new Error('认证失败')
@@ -61,8 +61,12 @@ export async function auth(engine: Engine): Promise<void> {
   }
 }
 
-export async function ensureSignedIn(engine: Engine): Promise<void> {
-  if (engine.config.syncToken) return
-  engine.journal.progress('auth', '正在认证...')
-  await auth(engine)
+/** The token to go on with, whatever becomes of it for others meanwhile. */
+export async function ensureSignedIn(engine: Engine): Promise<string> {
+  const { config, journal } = engine
+  if (!config.syncToken) {
+    journal.progress('auth', '正在认证...')
+    await auth(engine)
+  }
+  return config.syncToken
 }

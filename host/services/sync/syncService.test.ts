@@ -104,6 +104,54 @@ test('an outage queues each type once, and the first good cycle empties the queu
   expect(sync.getStatus().pendingCount).toBe(0)
 })
 
+test.each([
+  ['pull', { status: 400 }],
+  ['push', { status: 400, carriedOut: true }],
+])('a recharge is not taken back after a %s that met %o', async (name, trouble) => {
+  const { office, db, sync, row } = await tillAndOffice()
+  db.exec("INSERT INTO members (phone, balance) VALUES ('138', 0)")
+  await sync.syncCycle()
+  for (const balance of [100, 400, 900]) {
+    db.exec(`UPDATE members SET balance = ${balance}`)
+    office.advance(60)
+    office.plan(name, trouble)
+    await sync.syncCycle()
+  }
+  await sync.syncCycle()
+  await sync.syncCycle()
+  expect(row('SELECT balance, local_modified FROM members')).toEqual({
+    balance: 900,
+    local_modified: 0,
+  })
+  expect(office.rows('member')[0].data.balance).toBe(900)
+})
+
+test('a till that closes sends what waits, after the push under way, and no longer than 5 s', async () => {
+  const { office, db, sync } = await tillAndOffice()
+  const release = office.hold('push')
+  const push = sync.push()
+  await until(() => office.received('push').length)
+  db.exec("INSERT INTO members (phone, balance) VALUES ('138', 300)")
+  const end = sync.pushBeforeEnd()
+  release()
+  await end
+  expect(await push).toMatchObject({ success: true })
+  expect(office.rows('member')).toHaveLength(1)
+
+  const { length } = office.requests
+  await sync.pushBeforeEnd()
+  expect(office.requests).toHaveLength(length)
+
+  db.exec("INSERT INTO members (phone) VALUES ('139')")
+  fakeTimersOnly()
+  const letGo = office.hold('push')
+  const late = expect(sync.pushBeforeEnd()).rejects.toThrow('超时')
+  await until(() => office.received('push').length === 3)
+  vi.advanceTimersByTime(5000)
+  await late
+  letGo()
+})
+
 test('enabling without a secret fails at every cycle, in words, and sends nothing', async () => {
   const { office, sync, events } = await tillAndOffice()
   sync.enable({ ...office.account, secretKey: undefined })

@@ -1,19 +1,24 @@
 import { messageOf } from '@/common/error'
 import { getDb } from '@/host/db'
 import type { Connection } from '@/host/db/connection'
+import { withTimeout } from '@/host/utils/timeout'
 import type { AppWindow } from '@/shell/windows'
 import { AgreedFields } from './agreedFields'
 import { SyncConfig, type ConfigChange } from './config'
 import { PULL_DEFAULT_TYPES, PUSH_DEFAULT_TYPES } from './dataTypes'
 import type { Engine } from './engine'
 import { localizeCloudImages } from './images/cloudImageLocalizer'
-import { Journal } from './journal'
+import { Journal, type SyncFailure } from './journal'
 import { log } from './log'
 import { countPending, processPendingQueue } from './pendingQueue'
+import { readParked } from './pull/parked'
 import { doPull, type PullResult } from './pull/pull'
+import { hasWaiting } from './push/collect'
 import { doPush, type PushResult } from './push/push'
+import { pushedTypes } from './push/rules'
 
 const INTERVAL_MS = 300_000
+const LAST_PUSH_WITHIN = 5000
 const SWITCHED_OFF = { success: false, message: '同步未启用' } as const
 
 /** Decides when the store exchanges its data with head office. */
@@ -21,12 +26,15 @@ export class SyncService implements Engine {
   readonly config: SyncConfig
   readonly journal: Journal
   readonly agreed = new AgreedFields()
-  pushInFlight = false
+  unexplainedPushes = 0
 
   private timer: NodeJS.Timeout | undefined
   private scheduledPush: NodeJS.Timeout | undefined
   private stopped = false
   private cycleInFlight = false
+  private running: Promise<PushResult> | undefined
+  /** What did not get through the last time. */
+  private readonly failing = new Set<'pull' | 'push'>()
 
   constructor(private readonly getDb: () => Connection) {
     this.config = new SyncConfig(getDb)
@@ -35,6 +43,10 @@ export class SyncService implements Engine {
 
   get db(): Connection {
     return this.getDb()
+  }
+
+  get pushInFlight(): boolean {
+    return this.running !== undefined
   }
 
   /** Does not wait for the first cycle. */
@@ -95,12 +107,37 @@ export class SyncService implements Engine {
       deviceName,
       lastSyncTime,
       isRunning: this.timer !== undefined,
+      isFailing: this.failing.size > 0,
       pendingCount: countPending(this.db),
     }
   }
 
+  /** Those of the latest pull and push, and what waits for a person. */
+  getFailures(): SyncFailure[] {
+    const { lastFailures } = this.journal
+    const isTold = (reason: string) => lastFailures.some((failure) => failure.reason === reason)
+    return [...lastFailures, ...readParked(this.db).filter(({ reason }) => !isTold(reason))]
+  }
+
   async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {
-    return this.config.enabled ? doPull(this, dataTypes ?? PULL_DEFAULT_TYPES) : SWITCHED_OFF
+    if (!this.config.enabled) return SWITCHED_OFF
+    const result = await this.watched('pull', doPull(this, dataTypes ?? PULL_DEFAULT_TYPES))
+    // One that breaks off may have brought something all the same.
+    if (!result.success || result.appliedCount > 0) this.journal.menuChanged()
+    void localizeCloudImages(this.db, this.config.origin).then(
+      (hasNew) => hasNew && this.journal.menuChanged(),
+    )
+    return result
+  }
+
+  private async watched<Result extends { success: boolean }>(
+    direction: 'pull' | 'push',
+    work: Promise<Result>,
+  ): Promise<Result> {
+    const result = await work
+    if (result.success) this.failing.delete(direction)
+    else this.failing.add(direction)
+    return result
   }
 
   /** One at a time: a second push would take the marks of the first for its own. */
@@ -108,12 +145,25 @@ export class SyncService implements Engine {
     if (!this.config.enabled) return SWITCHED_OFF
     if (this.stopped) return { success: false, message: '同步已停止', skipped: true }
     if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
-    this.pushInFlight = true
+    this.running = this.pushAfterRestore([...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
     try {
-      return await doPush(this, [...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
+      return await this.running
     } finally {
-      this.pushInFlight = false
+      this.running = undefined
     }
+  }
+
+  private async pushAfterRestore(dataTypes: string[]): Promise<PushResult> {
+    const news = this.config.restoredFrom ? await this.pull() : undefined
+    return news?.success === false ? news : this.watched('push', doPush(this, dataTypes))
+  }
+
+  /** The other tills would miss the evening's last recharges until this one is started again. */
+  async pushBeforeEnd(): Promise<void> {
+    const { enabled, isComplete } = this.config
+    if (!enabled || !isComplete || !this.db.open || !hasWaiting(this, pushedTypes)) return
+    const lastPush = Promise.resolve(this.running).then(() => this.push())
+    await withTimeout(lastPush, LAST_PUSH_WITHIN, '关闭前的推送')
   }
 
   /** Any number of calls within `throttleMs` cause one push, of the first call's types. */
@@ -136,8 +186,9 @@ export class SyncService implements Engine {
     try {
       await this.push()
       await this.pull()
-      if (this.config.serverUrl) void localizeCloudImages(this.db, this.config.origin)
+      const isSeen = !this.config.unseenPush
       await processPendingQueue(this.db, (dataTypes) => this.push(dataTypes))
+      if (isSeen && this.config.unseenPush) await this.pull()
     } catch (error) {
       log.error('同步周期执行失败:', error)
     } finally {

@@ -103,21 +103,21 @@ export const getWithRetry = (url: string, operation: string): Promise<Fields> =>
     (error, retry) => log.debug(`${operation} 第 ${retry} 次重试:`, messageOf(error)),
   )
 
-/** Signs once and repeats the same bytes. It carries the token unless `headers` are given. */
+/** Signs once and repeats the same bytes. */
 export async function postWithRetry(
   { config, journal }: Engine,
   path: string,
   data: Fields,
   label: string,
-  headers: Record<string, string> = { Authorization: config.syncToken },
+  token = config.syncToken,
 ): Promise<Fields> {
-  const { origin, account, secretKey } = config
+  const { origin, secretKey } = config
   const body = await jsonBytes(data)
   const request = {
     method: 'POST',
     headers: {
       'Content-Type': 'application/json',
-      ...headers,
+      ...(token && { Authorization: token }),
       ...buildSignatureHeaders(secretKey, body),
     },
     body,
@@ -134,8 +134,8 @@ export async function postWithRetry(
   try {
     return await withRetries(() => send(origin + path, request), RETRY_DELAYS, announce)
   } catch (error) {
-    if (error instanceof HttpError && error.status === 401 && config.account === account) {
-      config.set('syncToken', '')
+    if (error instanceof HttpError && error.status === 401) {
+      config.dropToken(token)
       log.warn('401 认证失效，已清除 syncToken，下轮将重新认证')
     }
     throw error

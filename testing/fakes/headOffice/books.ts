@@ -7,6 +7,13 @@ export interface Frame {
   id: Id
   operation: 'UPSERT' | 'DELETE'
   data: Fields
+  version?: number | null
+}
+
+/** Why a frame was not taken, with head office's own row if a newer one was the reason. */
+interface Refusal {
+  reason: string
+  serverData?: Fields
 }
 
 interface Filed {
@@ -47,6 +54,8 @@ const keys: Record<string, (data: Fields) => unknown> = {
   stock_check: byTerminal('localCheckId'),
 }
 
+/** They come down too, and a till may only change the version that it has seen. */
+const versioned = ['member', 'dish', 'combo_package', 'employee']
 const appendOnly = ['member_transaction', 'shift_record', 'stock_adjustment']
 const storesPartOfDish = ['price', 'status', 'stock', 'stockEnabled']
 const references = ['member', 'employee', 'operator', 'dish', 'coupon']
@@ -102,23 +111,27 @@ export function openBooks(storeId: string) {
     for (const item of items) add('combo_package_item', { ...item, comboId, storeId })
   }
 
-  /** Files one pushed frame; the answer is the reason of a refusal. */
-  function take(type: string, { id, operation, data: sent }: Frame): string | void {
+  const dataOf = ({ id, data, version }: Filed): Fields => ({ ...data, id, version })
+
+  /** Files one pushed frame, or refuses it. */
+  function take(type: string, { id, operation, data: sent, version }: Frame): Refusal | void {
     if (operation === 'DELETE') {
       const row = filed.get(String(id))
-      return row && !row.key ? '无权通过同步修改全局数据' : remove(id)
+      return row && !row.key ? { reason: '无权通过同步修改全局数据' } : remove(id)
     }
     const key = `${type}:${(keys[type] ?? byTerminal('id'))(sent)}`
     const held = sent.serverId ? filed.get(String(sent.serverId)) : byKey.get(key)
-    if (sent.serverId && !held) return '记录不存在'
+    if (sent.serverId && !held) return { reason: '记录不存在' }
     if (held && appendOnly.includes(type)) return
+    if (held && versioned.includes(type) && Number(version ?? 1) < held.version)
+      return { reason: '云端版本较新', serverData: { ...dataOf(held), updatedAt: held.updatedAt } }
     if (held && type === 'dish' && !held.key) {
       return change(held.id, Object.fromEntries(storesPartOfDish.map((name) => [name, sent[name]])))
     }
     const data = withCloudIds(sent)
     if (type === 'employee') {
       if (rows(type).some((row) => row !== held && row.data.username === data.username))
-        return '用户名已存在'
+        return { reason: '用户名已存在' }
       data.passwordHash = data.password
     }
     if (type === 'combo_package') data.localComboId = id
@@ -138,9 +151,10 @@ export function openBooks(storeId: string) {
       .filter((row) => wanted(row) && (!cursor || order(row, cursor) > 0))
       .sort(order)
     const changes: Record<string, Fields[]> = {}
-    for (const { id, type, data, version, updatedAt } of left.slice(0, limit)) {
+    for (const row of left.slice(0, limit)) {
+      const { id, type, version, updatedAt } = row
       const list = changes[type] ?? []
-      list.push({ id, data: { ...data, id, version }, updatedAt, version })
+      list.push({ id, data: dataOf(row), updatedAt, version })
       // The till goes on from the last item of the last list.
       delete changes[type]
       changes[type] = list

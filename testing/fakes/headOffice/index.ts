@@ -45,6 +45,8 @@ export async function startFakeHeadOffice({ storeId = '42', secretKey = 'store-s
     pageSize: 1000,
     /** Asked for every request for which nothing is planned. */
     trouble: undefined as ((request: HeadOfficeRequest) => Trouble | undefined) | undefined,
+    /** The status with which the order socket is refused. */
+    socketRefusal: undefined as number | undefined,
   }
 
   const hmac = (value: unknown) =>
@@ -65,9 +67,9 @@ export async function startFakeHeadOffice({ storeId = '42', secretKey = 'store-s
 
   function push({ changes }: Fields) {
     const frames = Object.entries(changes as Record<string, Frame[]>).flatMap(([dataType, list]) =>
-      list.map((frame) => ({ id: frame.id, dataType, reason: take(dataType, frame) })),
+      list.map((frame) => ({ id: frame.id, dataType, ...take(dataType, frame) })),
     )
-    const conflicts = frames.filter(({ reason }) => reason)
+    const conflicts = frames.filter((frame) => 'reason' in frame)
     return {
       successCount: frames.length - conflicts.length,
       failCount: conflicts.length,
@@ -81,7 +83,11 @@ export async function startFakeHeadOffice({ storeId = '42', secretKey = 'store-s
   }
 
   const server = createServer()
-  const { routes: orderRoutes, ...ordering } = serveOrdering(server, (token) => tokens.has(token))
+  const { routes: orderRoutes, ...ordering } = serveOrdering(
+    server,
+    (token) => tokens.has(token),
+    () => rules.socketRefusal,
+  )
   const routes: Record<string, (fields: Fields) => unknown> = {
     challenge: () => issue(challenges),
     auth,

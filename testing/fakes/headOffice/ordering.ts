@@ -3,10 +3,18 @@ import { WebSocketServer, type WebSocket } from 'ws'
 import type { Fields } from './books'
 
 /** Head office's online orders, and the socket that wakes the tills. */
-export function serveOrdering(server: Server, isToken: (token: unknown) => boolean) {
+export function serveOrdering(
+  server: Server,
+  isToken: (token: unknown) => boolean,
+  refusal: () => number | undefined,
+) {
   const orders = new Map<string, Fields>()
   const awake = new Set<WebSocket>()
-  const sockets = new WebSocketServer({ server, path: '/ws/ordering' })
+  const sockets = new WebSocketServer({
+    server,
+    path: '/ws/ordering',
+    verifyClient: (_, answer) => answer(!refusal(), refusal()),
+  })
   sockets.on('connection', (socket) => {
     socket.on('error', () => {})
     socket.on('close', () => awake.delete(socket))

@@ -265,12 +265,14 @@ test.each([
   expect([await mayTakePayment(), told]).toEqual([false, [reason]])
 })
 
-test('a balance counts as it is now, and is proposed only for the guest’s own order', async () => {
-  const { ready, payMethod, canSubmit } = open({ memberInfo: { ...member, balance: 10 } })
+test('a balance counts as it is now, and gives way to cash that is typed', async () => {
+  const { ready, payMethod, change, takeCash, canSubmit } = open({
+    memberInfo: { ...member, balance: 10 },
+  })
   await ready
   expect([payMethod.value, canSubmit.value]).toEqual(['balance', true])
-  const next = open({ memberInfo: { ...member, isFromLastOrder: true } })
-  expect(next.payMethod.value).toBe('cash')
+  takeCash('100')
+  expect([payMethod.value, change.value]).toEqual(['cash', 31.5])
 })
 
 test('a member who was deleted meanwhile can pay in cash, but not from the balance', async () => {

@@ -48,9 +48,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const deposit = ref<Deposit | null>(null)
   const { memberInfo } = request
   const account = memberInfo && reactive({ ...memberInfo })
-  const payMethod = ref<PayMethod>(
-    memberInfo && !memberInfo.isFromLastOrder && request.finalAmount > 0 ? 'balance' : 'cash',
-  )
+  const payMethod = ref<PayMethod>(memberInfo && request.finalAmount > 0 ? 'balance' : 'cash')
   const remark = ref('')
   const submitting = ref(false)
   const paid = ref<PaidOnline | null>(null)
@@ -80,6 +78,12 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       ? Math.max(0, roundTo(cashReceived.value - amountDue.value))
       : 0,
   )
+
+  /** Who counts out money does not pay from the balance, though it was proposed. */
+  function takeCash(text: string) {
+    payMethod.value = 'cash'
+    cashText.value = text
+  }
 
   const canSubmit = computed(() => {
     if (paid.value) return true
@@ -275,6 +279,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     amountDue,
     cashText,
     change,
+    takeCash,
     canSubmit,
     mayTakePayment,
     submitCheckout,

@@ -1,23 +1,18 @@
-import { ElMessageBox } from 'element-plus'
 import { h } from 'vue'
 import { messageOf } from '@/common/error'
 import { yuanText } from '@/common/money'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { createLogger } from '@/ui/core/log'
 import { readBilledOrder } from '@/ui/lib/checkout/orderBill'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { plainReason } from '@/ui/lib/plainReason'
-import {
-  isReturned,
-  parseTemplate,
-  type PrintedLine,
-  type PrintedOrder,
-} from '@/ui/lib/printing/documents'
-import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
+import { isReturned, parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
+import { printLabels, type SoldLine } from './labels'
 import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
+import { failToPrint } from './printFailure'
 import { dispatchPrint, printCopies } from './printJobs'
 import {
   getActivePrinter,
@@ -25,55 +20,9 @@ import {
   getDefaultTemplate,
   getPrintCopies,
   getStoreName,
-  type Printer,
 } from './printSetup'
 
 const log = createLogger('Print')
-
-function showPrintFailure(reason: string) {
-  const message = plainReason(reason)
-  if (message.length <= 100 && !message.includes('\n')) {
-    return void fail('打印失败：', message)
-  }
-  ElMessageBox.alert(message, '打印失败', { confirmButtonText: '知道了' }).catch(() => {})
-}
-
-/** Prints a label for each dish; one that fails does not keep back the others. */
-async function printLabels(order: PrintedOrder, lines: PrintedLine[]) {
-  const template = await getDefaultTemplate('label')
-  const printer = await getActivePrinter('label')
-  if (!template || !printer) return
-  const data = parseTemplate(template)
-  const customerNoLabel = await getCustomerNoLabel()
-  const { width, height } = labelSize(data)
-  const pageSize = `${width}x${height}mm`
-  const copies = Math.min(5, Math.max(1, Math.trunc(Number(data.printCopies)) || 1))
-  for (const line of lines) {
-    const html = generateLabelHtml(order, line, template, customerNoLabel)
-    log.debug('========== 顾客标签打印内容 ==========', order.order_no, html)
-    await printCopies(
-      copies,
-      {
-        printer,
-        printType: 'label',
-        contentType: 'dish',
-        orderNo: order.order_no,
-        tableNo: order.table_no,
-        paperSize: pageSize,
-      },
-      () => printLabel(printer, html, pageSize),
-    )
-  }
-}
-
-async function printLabel(printer: Printer, html: string, pageSize: string) {
-  try {
-    const printerName = printer.device_name ?? ''
-    return await window.mensaro.print.label({ html, printerName, pageSize })
-  } catch (error) {
-    return { success: false, error: messageOf(error) }
-  }
-}
 
 /** As many copies as the store wants, or as given. Without a printer it says so and gives null. */
 export async function printReceiptCopies(
@@ -123,8 +72,8 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
   if (!stored.success || !stored.data) throw new Error('获取订单信息失败')
   // What was returned before may still lie in it, and its last amounts.
   if (['merged', 'split'].includes(stored.data.status!)) throw new Error('菜品已转到目标订单')
-  const lines = await dbQuery<PrintedLine>(
-    `SELECT oi.*, c.name AS category_name FROM order_items oi
+  const lines = await dbQuery<SoldLine>(
+    `SELECT oi.*, d.is_weight, c.name AS category_name FROM order_items oi
      LEFT JOIN dishes d ON d.id = oi.dish_id
      LEFT JOIN dish_categories c ON c.id = d.category_id
      WHERE oi.order_no = ? ORDER BY oi.id`,
@@ -140,20 +89,18 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
   return { order, lines: lines.data.filter((line) => !isReturned(line)) }
 }
 
-/** Prints a stored order's receipt and, where the store wants them, the labels of its dishes. */
 export async function printReceipt(
   orderNo: string,
-  { labels, memberName }: { labels?: boolean; memberName?: string | null } = {},
+  { memberName }: { memberName?: string | null } = {},
 ): Promise<void> {
   try {
     const { order, lines } = await readReceipt(orderNo, memberName)
     const result = await printReceiptCopies(order, lines)
     if (!result) return
-    if (!result.success) return showPrintFailure(result.error || '全部份数打印失败')
-    succeed('打印成功')
-    if (labels) await printLabels(order, lines)
+    if (result.success) succeed('打印成功')
+    else failToPrint('打印失败：', plainReason(result.error || '全部份数打印失败'))
   } catch (error) {
-    showPrintFailure(messageOf(error))
+    failToPrint('打印失败：', plainReason(messageOf(error)))
   }
 }
 
@@ -161,8 +108,11 @@ export async function printReceipt(
 const fact = (label: string, value: string) =>
   h('p', [`${label}：`, h('strong', { style: 'font-size: 28px; line-height: 1.5' }, value)])
 
-/** Asks beside what the customer is waiting for: the number to be called and the change. */
-export async function promptPrintReceipt(orderNo: string, options: { labels: boolean }) {
+/**
+ * Asks beside what the customer is waiting for: the number to be called and the change. The labels
+ * come whatever the answer is, but not between the copies of the receipt.
+ */
+export async function promptPrintReceipt(orderNo: string, { labels }: { labels: boolean }) {
   const sale = await dbGet<{ customer_no: string | null; change_amount: number | null }>(
     'SELECT customer_no, change_amount FROM orders WHERE order_no = ?',
     [orderNo],
@@ -174,5 +124,12 @@ export async function promptPrintReceipt(orderNo: string, options: { labels: boo
     !!change && fact('找零', yuanText(change)),
   ])
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
-  if (await confirmAction(question, choice)) await printReceipt(orderNo, options)
+  if (await confirmAction(question, choice)) await printReceipt(orderNo)
+  if (!labels) return
+  try {
+    const { order, lines } = await readReceipt(orderNo)
+    await printLabels(order, lines)
+  } catch (error) {
+    leaveToStaff(`标签没有打印：${plainReason(messageOf(error))}`)
+  }
 }

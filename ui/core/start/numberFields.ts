@@ -13,12 +13,22 @@ export function acceptChineseStops(): void {
 
 const layerOf = (element: Element) => element.closest('.el-overlay, .el-popper')
 
+const markedIn = (form: ParentNode, layer: Element | null) =>
+  [...form.querySelectorAll<HTMLElement>('[data-fault] input:enabled')].find(
+    (field) => layerOf(field) === layer && field.checkVisibility(),
+  )
+
 /** A marked number in sight, in the same dialog or form. */
 function markedBeside(target: Element) {
   const form = layerOf(target) ?? target.closest('form')
-  return [...(form?.querySelectorAll<HTMLElement>('[data-fault] input:enabled') ?? [])].find(
-    (field) => layerOf(field) === layerOf(target) && field.checkVisibility(),
-  )
+  return form && markedIn(form, layerOf(target))
+}
+
+/** For what a page does without a form: leads to its marked number, if there is one. */
+export function isHeldUp(): boolean {
+  const marked = markedIn(document, null)
+  marked?.focus()
+  return !!marked
 }
 
 /** Turning the page would drop the marked number unseen. */

@@ -1,14 +1,16 @@
 import type { Id } from '@/common/id'
 import { DAY_MS } from '@/common/time'
-import type { CartMember } from '@/ui/lib/members/members'
+import { memberRate, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { FeeRule } from '@/ui/lib/orders/fees'
 import { beginningOf, type KeptAmounts, type PricedCart } from '@/ui/lib/pricing/pricedCart'
 
 export interface CartState extends PricedCart {
-  /** The order discount came with the member and goes with the member. */
-  memberDiscountApplied: boolean
+  /** Of the order before. Maybe not the guest of this one, and so only proposed. */
+  lastMember: CartMember | null
+  /** The full gift that was added, or taken off since: it is not added again. */
+  fullGiftId: Id | null
   /** Drawn with the first dish, so that a saved cart that was sold since can be told. */
   newOrderNo: string | null
   resumedOrderId: Id | null
@@ -50,18 +52,24 @@ export function asNewLine(line: CartLine): CartLine {
   return fresh
 }
 
-export const emptyCart = (): CartState => ({
-  cartItems: [],
-  orderMode: 'takeout',
-  currentTable: null,
-  currentMember: null,
-  guestCount: 1,
+/** What a guest is given for the dishes of a cart: it ends with the last of them. */
+const nothingGiven = () => ({
   discountRate: 10,
-  memberDiscountApplied: false,
   wipeZeroAmount: 0,
   isFreeOrder: false,
   selectedCoupon: null,
   pointsDeductionEnabled: false,
+  fullGiftId: null,
+})
+
+export const emptyCart = (): CartState => ({
+  ...nothingGiven(),
+  cartItems: [],
+  orderMode: 'takeout',
+  currentTable: null,
+  currentMember: null,
+  lastMember: null,
+  guestCount: 1,
   orderTime: null,
   newOrderNo: null,
   resumedOrderNo: null,
@@ -71,3 +79,27 @@ export const emptyCart = (): CartState => ({
   keptAmounts: null,
   frozenFees: [],
 })
+
+/** The last dish has gone, and its guest maybe too; a chosen member still has the level's rate. */
+export function endWithLastDish(cart: CartState) {
+  Object.assign(cart, nothingGiven(), { discountRate: memberRate(cart.currentMember) })
+  if (!cart.resumedOrderNo) cart.orderTime = null
+}
+
+/**
+ * Begins the next order. A party that has ordered keeps its table and may order more; one that has
+ * paid or left keeps nothing.
+ */
+export function beginNextOrder(cart: CartState, { partyStays }: { partyStays: boolean }) {
+  const { orderMode, currentTable } = cart
+  const lastMember = cart.currentMember ?? cart.lastMember
+  Object.assign(cart, emptyCart(), { orderMode }, partyStays && { currentTable, lastMember })
+}
+
+/** Somebody ordered what no stored order has: it would be lost with the cart. */
+export const holdsUnstored = ({ cartItems }: Pick<CartState, 'cartItems'>): boolean =>
+  cartItems.some(
+    (line) =>
+      line.full_gift_activity_id == null &&
+      (line.order_item_id == null || line.quantity !== line.ordered_quantity),
+  )

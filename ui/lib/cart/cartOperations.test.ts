@@ -3,7 +3,7 @@ import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { pricedCartKey } from '@/ui/lib/pricing/priceCart'
-import { emptyCart, type CartState } from './cart'
+import { beginNextOrder, emptyCart, endWithLastDish, type CartState } from './cart'
 import {
   forgetOrderOfLines,
   keepServed,
@@ -15,18 +15,17 @@ import {
 import {
   addDish,
   addTempDish,
-  applyFullGift,
   applyMember,
   clearMember,
   dishLine,
   linesRemovedWith,
   removeLines,
-  resetCart,
   selectTable,
   setQuantity,
   switchOrderMode,
 } from './cartOperations'
 import { comboLines, refuseCombo, type ComboItem } from './comboLines'
+import { followFullGift } from './fullGift'
 import { packCart, unpackCart } from './savedCart'
 
 const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }
@@ -51,6 +50,8 @@ describe('adding a dish', () => {
     ['that the kitchen already has', { order_item_id: 5 }],
     ['that is a gift, or it would be free as well', { is_gift: 1 }],
     ['that belongs to a combo', { combo_id: 2, combo_group_id: 'combo_1' }],
+    ['with a discount of its own', { discount_rate: 5 }],
+    ['that was weighed', { is_weight: 1 }],
     ['of the neighbouring id', { id: '9007199254740992' }],
   ])('does not join a line %s', (_, values) => {
     const cart = cartWith({ cartItems: [line(values)] })
@@ -202,8 +203,22 @@ describe('members', () => {
       '祝您生日快乐！',
     ],
     [
+      'a birthday replaces no better rate of the level',
+      {},
+      { ...gold, discount: 0.85, isBirthdayMonth: true },
+      8.5,
+      '祝您生日快乐！',
+    ],
+    [
+      'a birthday replaces no better rate set by hand',
+      { discountRate: 7 },
+      { ...gold, isBirthdayMonth: true },
+      7,
+      '祝您生日快乐！',
+    ],
+    [
       'the rate of the member before goes first',
-      { discountRate: 8.8, memberDiscountApplied: true },
+      { discountRate: 8.8, currentMember: gold },
       { id: 2, name: '李雷', discount: null },
       10,
       '已选择会员: 李雷',
@@ -214,14 +229,11 @@ describe('members', () => {
     expect(cart.discountRate).toBe(rate)
   })
 
-  test('the next order has the member’s rate again, which still goes with the member', () => {
-    const cart = cartWith({ cartItems: [line()], discountRate: 5, currentMember: gold })
-    resetCart(cart)
-    for (const next of [unpackCart(packCart(cart))!, cart]) {
-      expect(next.discountRate).toBe(8.8)
-      clearMember(next)
-      expect(next.discountRate).toBe(10)
-    }
+  test('the last dish takes along what was given for it, and leaves the member’s own rate', () => {
+    const cart = cartWith({ discountRate: 5, wipeZeroAmount: 3, pointsDeductionEnabled: true })
+    cart.currentMember = gold
+    endWithLastDish(cart)
+    expect(cart).toEqual({ ...emptyCart(), currentMember: gold, discountRate: 8.8 })
   })
 
   test('leaving takes the member’s rate and coupon along, not a rate set by hand', () => {
@@ -250,29 +262,33 @@ test('table, mode and guests follow each other', () => {
   const cart = cartWith({ guestCount: 6 })
   const table = { id: 1, number: '8', capacity: 4 }
   expect(selectTable(cart, table)).toBe('已选择8号台')
-  expect(cart).toMatchObject({ guestCount: 4, orderMode: 'dine_in' })
+  expect(cart).toMatchObject({ guestCount: 1, orderMode: 'dine_in' })
+  Object.assign(cart, { guestCount: 6, cartItems: [line()] })
+  selectTable(cart, { ...table, id: 2 })
+  expect(cart.guestCount).toBe(6)
   switchOrderMode(cart, 'takeout')
   expect(cart.currentTable).toBeNull()
 })
 
-test('the next order keeps table, member, guests and mode, and nothing else', () => {
-  const stays = {
-    currentTable: { id: 1, number: '8' },
-    currentMember: { id: 1, name: '王芳' },
-    guestCount: 3,
-    orderMode: 'dine_in' as const,
-  }
+test('the next order keeps table and mode, and proposes the member, while the party stays', () => {
+  const currentTable = { id: 1, number: '8' }
+  const currentMember = { id: 1, name: '王芳' }
+  const orderMode = 'dine_in'
   const cart = cartWith({
-    ...stays,
+    currentTable,
+    currentMember,
+    orderMode,
+    guestCount: 3,
     cartItems: [line()],
     discountRate: 8,
     isFreeOrder: true,
     resumedOrderNo: 'A1',
     resumedOrderStatus: 'confirmed',
   })
-  resetCart(cart)
-  const currentMember = { ...stays.currentMember, isFromLastOrder: true }
-  expect(cart).toEqual({ ...emptyCart(), ...stays, currentMember })
+  beginNextOrder(cart, { partyStays: true })
+  expect(cart).toEqual({ ...emptyCart(), currentTable, lastMember: currentMember, orderMode })
+  beginNextOrder(cart, { partyStays: false })
+  expect(cart).toEqual({ ...emptyCart(), orderMode })
 })
 
 describe('undo', () => {
@@ -311,14 +327,14 @@ describe('the saved cart', () => {
   const cart = cartWith({
     cartItems: [line()],
     discountRate: 9,
-    memberDiscountApplied: true,
+    pointsDeductionEnabled: true,
     resumedOrderNo: 'A1',
     resumedOrderStatus: 'confirmed',
   })
 
-  test('comes back within a day, its rate counting as set by hand', () => {
+  test('comes back whole within a day', () => {
     const text = packCart(cart, 0)
-    expect(unpackCart(text, 23 * hour)).toEqual({ ...cart, memberDiscountApplied: false })
+    expect(unpackCart(text, 23 * hour)).toEqual(cart)
     expect(unpackCart(text, 25 * hour)).toBeNull()
   })
 
@@ -327,9 +343,7 @@ describe('the saved cart', () => {
   })
 })
 
-test('a full gift brings its dish, makes way for another, and goes with the last match', async () => {
-  const db = migratedDatabase()
-  db.exec(`INSERT INTO dishes (id, name, price) VALUES (901, '可乐', 6), (902, '酸梅汤', 9)`)
+describe('a full gift', () => {
   const activity = (id: number, dishId: number) => ({
     id,
     name: `活动${id}`,
@@ -337,28 +351,66 @@ test('a full gift brings its dish, makes way for another, and goes with the last
     gift_type: 'dish',
     gift_value: JSON.stringify({ dish_id: dishId }),
     gift_quantity: 1,
-    limit_per_order: 2,
+    limit_per_order: 3,
     scope_type: 'all',
     scope_ids: '[]',
     member_only: 0,
   })
-  const paid = dishLine({ id: 1, name: '酸菜鱼', price: 250 })
-  const cart = { ...emptyCart(), cartItems: [paid] }
-  const apply = (matched: ReturnType<typeof activity> | null, stillMatched = true) =>
-    applyFullGift(queryRowsOf(db), cart, matched, 250, () => stillMatched)
 
-  expect(await apply(activity(1, 901))).toBe('满赠活动：赠送 可乐 x2')
-  expect(await apply(activity(1, 901))).toBeNull()
-  expect(cart.cartItems).toHaveLength(2)
-  await apply(activity(2, 902))
-  expect(cart.cartItems[1]).toMatchObject({ name: '酸梅汤', price: 0, is_gift: 1 })
-  await apply(null)
-  await apply(activity(1, 901), false)
-  expect(cart.cartItems).toEqual([paid])
+  function begin() {
+    const db = migratedDatabase()
+    db.exec(`INSERT INTO dishes (id, name, price) VALUES (901, '可乐', 6), (902, '酸梅汤', 9)`)
+    const paid = dishLine({ id: 1, name: '酸菜鱼', price: 250 })
+    const cart = { ...emptyCart(), cartItems: [paid] }
+    const follow = (matched: ReturnType<typeof activity> | null, quantity = 1) =>
+      followFullGift(queryRowsOf(db), cart, () => matched && { activity: matched, quantity })
+    const gifts = () => cart.cartItems.slice(1).map(({ name, quantity }) => [name, quantity])
+    return { db, cart, follow, gifts }
+  }
 
-  await apply(activity(1, 901))
-  const sold = { originalAmount: 250, discountAmount: 0, serviceFee: 0, finalAmount: 250 }
-  cart.keptAmounts = { ...sold, pricedCart: pricedCartKey(cart) }
-  await apply(null)
-  expect(cart.cartItems).toHaveLength(2)
+  test('brings its dish, follows its number, makes way for another, and goes', async () => {
+    const { cart, follow, gifts } = begin()
+    expect(await follow(activity(1, 901), 2)).toEqual({ given: '满赠活动：赠送 可乐 x2' })
+    await follow(activity(1, 901), 3)
+    expect(gifts()).toEqual([['可乐', 3]])
+    await follow(activity(1, 901), 1)
+    expect(gifts()).toEqual([['可乐', 1]])
+    await follow(activity(2, 902))
+    expect(cart.cartItems[1]).toMatchObject({ name: '酸梅汤', price: 0, is_gift: 1 })
+    await follow(null)
+    expect(gifts()).toEqual([])
+  })
+
+  test('is left alone once it was served or taken off, and in an order from outside', async () => {
+    const { cart, follow, gifts } = begin()
+    await follow(activity(1, 901))
+    cart.cartItems.pop()
+    await follow(activity(1, 901), 2)
+    expect(gifts()).toEqual([])
+
+    await follow(activity(2, 902))
+    cart.cartItems[1].serving_status = 1
+    await follow(activity(2, 902), 2)
+    await follow(null)
+    expect(gifts()).toEqual([['酸梅汤', 1]])
+
+    cart.cartItems[1].serving_status = 0
+    const sold = { originalAmount: 250, discountAmount: 0, serviceFee: 0, finalAmount: 250 }
+    cart.keptAmounts = { ...sold, pricedCart: pricedCartKey(cart) }
+    await follow(null)
+    expect(gifts()).toEqual([['酸梅汤', 1]])
+  })
+
+  test('gives no more than there is', async () => {
+    const { db, follow, gifts } = begin()
+    db.exec(`
+      UPDATE dishes SET status = 0 WHERE id = 901;
+      UPDATE dishes SET stock_enabled = 1, stock = 2 WHERE id = 902;
+      INSERT OR REPLACE INTO settings (key, value) VALUES ('stock_shortage_action', 'forbid')`)
+    expect(await follow(activity(1, 901))).toEqual({
+      missing: '满赠活动「活动1」的可乐已沽清或库存不足，本单不赠送',
+    })
+    await follow(activity(2, 902), 3)
+    expect(gifts()).toEqual([['酸梅汤', 2]])
+  })
 })

@@ -1,21 +1,12 @@
 import { sameId, type Id } from '@/common/id'
-import { readRecord } from '@/common/json'
-import { roundQuantity, roundTo } from '@/common/money'
-import type { QueryRows } from '@/common/sql'
-import { inTenths } from '@/ui/lib/format'
-import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
-import type { FullGiftActivity } from '@/ui/lib/marketing/promotions'
-import type { CartMember } from '@/ui/lib/members/members'
+import { roundQuantity } from '@/common/money'
+import { memberRate, type CartMember } from '@/ui/lib/members/members'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { hasKeptPrice } from '@/ui/lib/pricing/priceCart'
-import { type OrderMode } from '@/ui/lib/pricing/pricedCart'
-import { readRow } from '@/ui/lib/read'
-import { asNewLine, emptyCart, type CartState } from './cart'
-
-const birthdayRate = 8.8
+import type { OrderMode } from '@/ui/lib/pricing/pricedCart'
+import { asNewLine, type CartState } from './cart'
 
 export const dishLine = (
   dish: Pick<Dish, 'id' | 'name' | 'price'> & Partial<Dish>,
@@ -44,21 +35,25 @@ export const dishLine = (
 })
 
 /**
- * The line that more of a dish joins. Gifts stay apart, or what is added would be free with them,
- * and so do the lines of a stored order, which the kitchen already has.
+ * The line that more of a dish joins. Gifts and other discounts stay apart, or what is added would
+ * have them too; so do the lines of a stored order, which the kitchen already has, and what was
+ * weighed, since each portion has its own weight.
  */
 export const findLineToJoin = (
   lines: CartLine[],
   dishId: Id,
   specText: string | null,
+  discountRate = 10,
 ): CartLine | undefined =>
   lines.find(
     (line) =>
       sameId(line.id, dishId) &&
       (line.spec_text || null) === (specText || null) &&
+      (line.discount_rate || 10) === discountRate &&
       line.order_item_id == null &&
       line.combo_id == null &&
-      !line.is_gift,
+      !line.is_gift &&
+      !line.is_weight,
   )
 
 export function addDish(cart: Pick<CartState, 'cartItems'>, dish: Dish, spec: SpecData | null) {
@@ -94,11 +89,11 @@ export const needsGiftRight = '您没有赠菜权限'
 
 /** The kitchen would never hear of more on a line that it has, so that becomes a line of its own. */
 function orderMore(cart: CartState, line: CartLine, quantity: number) {
-  const earlier = line.is_gift ? undefined : findLineToJoin(cart.cartItems, line.id, line.spec_text)
-  const isSame =
-    earlier?.name === line.name &&
-    earlier.price === line.price &&
-    earlier.discount_rate === line.discount_rate
+  const { id, spec_text, discount_rate } = line
+  const earlier = line.is_gift
+    ? undefined
+    : findLineToJoin(cart.cartItems, id, spec_text, discount_rate || 10)
+  const isSame = earlier?.name === line.name && earlier.price === line.price
   if (isSame) earlier.quantity = roundQuantity(earlier.quantity + quantity)
   else cart.cartItems.push({ ...asNewLine(line), quantity })
 }
@@ -143,27 +138,15 @@ export function removeLines(cart: CartState, lines: CartLine[]) {
   }
 }
 
-/** Takes back what came with the member; a rate set by hand stays. */
+/** The member takes along what only a member gets; a rate set by hand stays. */
 export function clearMember(cart: CartState) {
-  cart.currentMember = null
-  cart.selectedCoupon = null
-  cart.pointsDeductionEnabled = false
-  if (cart.memberDiscountApplied) {
-    cart.discountRate = 10
-    cart.memberDiscountApplied = false
-  }
-}
-
-/** Tenths; 10 for a member without a discount, and for none. */
-export function memberRate(member: CartMember | null): number {
-  if (member?.isBirthdayMonth) return birthdayRate
-  const discount = Number(member?.discount)
-  return discount > 0 && discount < 1 ? inTenths(discount) : 10
-}
-
-function takeMemberRate(cart: CartState) {
-  cart.discountRate = memberRate(cart.currentMember)
-  cart.memberDiscountApplied = cart.discountRate !== 10
+  if (cart.discountRate === memberRate(cart.currentMember)) cart.discountRate = 10
+  Object.assign(cart, {
+    currentMember: null,
+    lastMember: null,
+    selectedCoupon: null,
+    pointsDeductionEnabled: false,
+  })
 }
 
 /** Puts a member on the order with the discount that is due, and says what happened. */
@@ -175,7 +158,7 @@ export function applyMember(cart: CartState, member: CartMember): string {
   if (cart.discountRate !== 10 && !member.isBirthdayMonth) {
     return `已选择会员: ${member.name}（等级 ${rate} 折未覆盖当前手工折扣）`
   }
-  takeMemberRate(cart)
+  cart.discountRate = Math.min(cart.discountRate, rate)
   return member.isBirthdayMonth
     ? '祝您生日快乐！'
     : `已选择会员: ${member.name}（${member.level_name || '会员'} ${rate}折）`
@@ -183,9 +166,10 @@ export function applyMember(cart: CartState, member: CartMember): string {
 
 /** An order at a table is eaten there, which decides its fees. */
 export function selectTable(cart: CartState, table: CartTable): string {
+  const isSameParty = cart.cartItems.length > 0 || cart.resumedOrderNo !== null
+  if (!isSameParty && !sameId(table.id, cart.currentTable?.id)) cart.guestCount = 1
   cart.currentTable = table
   cart.orderMode = 'dine_in'
-  if (table.capacity && cart.guestCount > table.capacity) cart.guestCount = table.capacity
   return `已选择${table.number}号台`
 }
 
@@ -193,58 +177,4 @@ export function switchOrderMode(cart: CartState, mode: OrderMode): string {
   if (mode === 'takeout') cart.currentTable = null
   cart.orderMode = mode
   return mode === 'dine_in' ? '已切换为堂食模式' : '已切换为外带模式'
-}
-
-/** Empties the cart for the next order; table, guests, mode and the member with its rate stay. */
-export function resetCart(cart: CartState) {
-  const { currentTable, guestCount, orderMode } = cart
-  const currentMember = cart.currentMember && { ...cart.currentMember, isFromLastOrder: true }
-  Object.assign(cart, emptyCart(), { currentTable, currentMember, guestCount, orderMode })
-  takeMemberRate(cart)
-}
-
-/**
- * Puts the gift of the matched full-gift activity into the cart in place of an earlier one, and
- * says so. `isStillMatched` is asked after the dish was read, since the cart may have changed.
- */
-export async function applyFullGift(
-  query: QueryRows,
-  cart: CartState,
-  activity: FullGiftActivity | null,
-  eligibleAmount: number,
-  isStillMatched: () => boolean,
-): Promise<string | null> {
-  // An order from outside was sold with its gifts. Taking one away would have it priced and matched
-  // anew, which brings the gift back, without end.
-  if (hasKeptPrice(cart)) return null
-  if (activity && cart.cartItems.some((l) => sameId(l.full_gift_activity_id, activity.id))) {
-    return null
-  }
-  const earlier = cart.cartItems.find((line) => line.full_gift_activity_id != null)
-  if (earlier) removeLines(cart, [earlier])
-  if (!activity) return null
-  if (activity.gift_type !== 'dish') {
-    return `满赠活动：${activity.name}，赠${getFullGiftDescription(activity)}`
-  }
-
-  const gift: { dish_id?: Id } = readRecord(activity.gift_value)
-  const dish = await readRow<Dish>(
-    query,
-    'SELECT id, name, price, image, category_id FROM dishes WHERE id = ?',
-    [gift.dish_id ?? null],
-  )
-  if (!dish || !isStillMatched()) return null
-  const times = Math.floor(roundTo(eligibleAmount / (Number(activity.condition_amount) || 1), 6))
-  const quantity =
-    (activity.gift_quantity || 1) * Math.min(Math.max(1, times), activity.limit_per_order || 1)
-  cart.cartItems.push(
-    dishLine(dish, {
-      price: 0,
-      quantity,
-      is_gift: 1,
-      remark: `满赠活动: ${activity.name}`,
-      full_gift_activity_id: activity.id,
-    }),
-  )
-  return `满赠活动：赠送 ${dish.name} x${quantity}`
 }

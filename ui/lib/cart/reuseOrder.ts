@@ -2,9 +2,10 @@ import { sameId, type Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { roundQuantity } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
-import type { Dish } from '@/ui/lib/menu/dishes'
+import { checkStock, type Dish } from '@/ui/lib/menu/dishes'
 import { priceWithChoices, type SpecItem } from '@/ui/lib/menu/specs'
 import { readRow, readRows } from '@/ui/lib/read'
+import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
 import { isSoldSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import type { CartState } from './cart'
 import { dishLine, findLineToJoin } from './cartOperations'
@@ -69,6 +70,7 @@ export function reuseOrder(
   cart: CartState,
   { lines, choices }: SoldOrder,
   dishes: Dish[],
+  stock: StockSettings,
 ): { added: number; warnings: string[] } {
   const warnings: string[] = []
   for (const sold of lines) {
@@ -79,6 +81,10 @@ export function reuseOrder(
     }
     if (!dish.status) {
       warnings.push(`菜品"${dish.name}"已沽清，跳过`)
+      continue
+    }
+    if (checkStock(dish, cart.cartItems, stock, sold.quantity).refused) {
+      warnings.push(`菜品"${dish.name}"库存不足，跳过`)
       continue
     }
     const items = chosenItems(sold)

@@ -5,6 +5,7 @@ import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database
 import { noPromotions } from '@/ui/lib/marketing/promotions'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import type { PricingRules } from '@/ui/lib/pricing/priceCart'
+import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
 import { dishLine } from './cartOperations'
@@ -253,16 +254,20 @@ it('reuses the last order at the prices of today', async () => {
     VALUES (11, 'R1', 501, '牛肉面', 40, 2, '份量: 大份', '{"1":[21]}', 0),
       (11, 'R1', 501, '牛肉面', 40, 1, '份量: 大份', '{"1":[21]}', 1),
       (11, 'R1', 501, '牛肉面', 40, 1, '份量: 特大', '{"1":[20]}', 0),
-      (11, 'R1', 502, '凉菜', 8, 1, NULL, NULL, 0), (11, 'R1', 503, '烤鸭', 99, 1, NULL, NULL, 0)`)
+      (11, 'R1', 502, '凉菜', 8, 1, NULL, NULL, 0), (11, 'R1', 503, '烤鸭', 99, 1, NULL, NULL, 0),
+      (11, 'R1', 504, '鲈鱼', 68, 2, NULL, NULL, 0)`)
   const order = await readLastOrder(queryRowsOf(db), 1)
   const cart = cartOf({ cartItems: [dishLine(noodles)] })
   const duck = { id: 503, name: '烤鸭', price: 99, status: 0 }
-  expect(reuseOrder(cart, order!, [noodles, duck])).toEqual({
+  const fish = { id: 504, name: '鲈鱼', price: 68, status: 1, stock_enabled: 1, stock: 1 }
+  const stock = { ...defaultCashierSettings().stock, stock_shortage_action: 'forbid' as const }
+  expect(reuseOrder(cart, order!, [noodles, duck, fish], stock)).toEqual({
     added: 3,
     warnings: [
       '菜品"牛肉面"的规格已变更，跳过',
       '菜品"凉菜"已删除或不存在，跳过',
       '菜品"烤鸭"已沽清，跳过',
+      '菜品"鲈鱼"库存不足，跳过',
     ],
   })
   expect(cart.cartItems).toMatchObject([

@@ -1,14 +1,13 @@
 import type { QueryRows } from '@/common/sql'
 import type { OnlinePayMethod } from '@/ui/lib/payMethods'
 import { pick, readSettings, valuesOf, type Values } from '@/ui/lib/settings/fields'
-import { cashierKeys, memberKeys, systemKeys, upgradeRules } from '@/ui/lib/settings/keys'
+import { cashierKeys, memberKeys, systemKeys } from '@/ui/lib/settings/keys'
 
 const keys = {
   ...pick(systemKeys, 'enable_stock', 'auto_reduce_stock', 'stock_shortage_action'),
-  ...pick(memberKeys, 'enable_points', 'points_ratio', 'enable_auto_upgrade'),
+  ...pick(memberKeys, 'enable_points', 'points_ratio'),
+  ...pick(memberKeys, 'enable_auto_upgrade', 'member_upgrade_rules'),
   ...pick(cashierKeys, 'auto_print_label'),
-  // The rules that the settings page proposes move nobody before they are saved.
-  member_upgrade_rules: upgradeRules([]),
 }
 
 export type CheckoutSettings = Values<typeof keys>

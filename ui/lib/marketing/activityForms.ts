@@ -91,6 +91,10 @@ const optionColumns = (options: Options, ...extras: ExtraOption[]) => ({
   ...Object.fromEntries(extras.map((name) => [name, Number(options[name])])),
 })
 
+/** On a scope that only opens the door to the offer. */
+export const wholeBillNote =
+  '订单中只要有一道范围内的菜品，即按整单金额（不含不参与营销的套餐）计算是否满额'
+
 export const fullReduceForm = ruleForm({
   kind: 'fullreduce',
   fieldsOf(row) {

@@ -11,12 +11,17 @@ interface Promotion {
   activity_id: Id | null
 }
 
-interface Share extends Promotion {
+interface Named extends Promotion {
   /** At the time of the order: a renamed promotion has a row for each name. */
   name: string | null
+}
+
+interface Share extends Named {
   order_count: number
   discountFen: number
-  grossFen: number
+  revenueFen: number
+  /** The part of the revenue that members brought. */
+  memberFen: number
   /** Ids joined by commas; pieces can't count them, since a member comes back. */
   members: string | null
 }
@@ -24,7 +29,9 @@ interface Share extends Promotion {
 const sharesSql = `
   SELECT a.activity_type AS type, a.activity_id, a.activity_name AS name,
          COUNT(DISTINCT o.id) AS order_count, group_concat(DISTINCT o.member_id) AS members,
-         ${sumFenSql('a.discount_amount')} AS discountFen, ${sumFenSql(grossSql())} AS grossFen
+         ${sumFenSql('a.discount_amount')} AS discountFen,
+         ${sumFenSql(grossSql())} AS revenueFen,
+         ${sumFenSql(`IIF(o.member_id IS NULL, 0, ${grossSql()})`)} AS memberFen
   FROM orders o CROSS JOIN order_activities a ON a.order_no = o.order_no
   WHERE ${countedOrdersSql} GROUP BY 1, 2, 3`
 
@@ -44,45 +51,55 @@ const daysSql = `
   GROUP BY 1 ORDER BY 1`
 
 /** A refund stands here once for each promotion of its order, whenever that was placed. */
-type Refund = Promotion & { id: Id; refundFen: number }
+type Refund = Named & { id: Id; refundFen: number; of_member: 0 | 1 }
 
 const refundsSql = `
-  SELECT DISTINCT p.id, a.activity_type AS type, a.activity_id,
-         ROUND(COALESCE(p.refund_amount, 0) * 100) AS refundFen
+  SELECT DISTINCT p.id, a.activity_type AS type, a.activity_id, a.activity_name AS name,
+         ROUND(COALESCE(p.refund_amount, 0) * 100) AS refundFen,
+         EXISTS (SELECT 1 FROM orders WHERE order_no = p.order_no AND member_id IS NOT NULL) AS of_member
   FROM payment_transactions p CROSS JOIN order_activities a ON a.order_no = p.order_no
   WHERE ${countedRefundsSql}`
 
 const promotionKey = ({ type, activity_id }: Promotion) => `${type} ${activity_id}`
-const shareKey = (share: Share) => `${promotionKey(share)} ${share.name}`
+const nameKey = (named: Named) => `${promotionKey(named)} ${named.name}`
 
-function effectOfEach(shares: Share[], refunds: Refund[]) {
-  const refunded = addUp(refunds, promotionKey, ['refundFen'])
-  const members = new Map(shares.map((share) => [shareKey(share), new Set<string>()]))
-  for (const share of shares) {
-    const seen = members.get(shareKey(share))!
+/** Each refund comes off one row: that of its order's name, or another of the same promotion. */
+function takeOff(refunds: Refund[], shares: Share[]) {
+  for (const refund of refunds) {
+    if (refund.activity_id === null) continue
+    const share =
+      shares.find((each) => nameKey(each) === nameKey(refund)) ??
+      shares.find((each) => promotionKey(each) === promotionKey(refund))
+    if (!share) continue
+    share.revenueFen -= refund.refundFen
+    if (refund.of_member) share.memberFen -= refund.refundFen
+  }
+}
+
+function effectOfEach(pieces: Share[], refunds: Refund[]) {
+  const members = new Map(pieces.map((share) => [nameKey(share), new Set<string>()]))
+  for (const share of pieces) {
+    const seen = members.get(nameKey(share))!
     for (const id of share.members?.split(',') ?? []) seen.add(id)
   }
-  return addUp(shares, shareKey, ['order_count', 'discountFen', 'grossFen'])
-    .sort((a, b) => b.discountFen - a.discountFen)
-    .map((share) => {
-      const { type, activity_id, name, order_count, discountFen, grossFen } = share
-      const refund = refunded.find(
-        (each) => activity_id !== null && promotionKey(each) === promotionKey(share),
-      )
-      const revenueFen = grossFen - (refund?.refundFen ?? 0)
-      const customer_count = members.get(shareKey(share))!.size
-      return {
-        type,
-        activity_id,
-        name,
-        order_count,
-        customer_count,
-        discount_amount: toYuan(discountFen),
-        revenue: toYuan(revenueFen),
-        roi: ratio(revenueFen, discountFen),
-        avg_spend: toYuan(ratio(revenueFen, customer_count)),
-      }
-    })
+  const fields = ['order_count', 'discountFen', 'revenueFen', 'memberFen'] as const
+  const shares = addUp(pieces, nameKey, [...fields]).sort((a, b) => b.discountFen - a.discountFen)
+  takeOff(refunds, shares)
+  return shares.map((share) => {
+    const { type, activity_id, name, order_count, discountFen, revenueFen, memberFen } = share
+    const customer_count = members.get(nameKey(share))!.size
+    return {
+      type,
+      activity_id,
+      name,
+      order_count,
+      customer_count,
+      discount_amount: toYuan(discountFen),
+      revenue: toYuan(revenueFen),
+      roi: ratio(revenueFen, discountFen),
+      avg_spend: toYuan(ratio(memberFen, customer_count)),
+    }
+  })
 }
 
 /** Half as many as a plain report takes at once, since each order is looked up. */

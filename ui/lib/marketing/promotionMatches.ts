@@ -91,8 +91,9 @@ export function secondHalfFinder(
     return categories && dishes ? [{ activity, categories, dishes }] : []
   })
   return (dishId, categoryId) =>
-    candidates.find(
-      ({ categories, dishes }) => categories.has(String(categoryId)) || dishes.has(String(dishId)),
+    // Beside categories, the dishes are only those that they held when the activity was saved.
+    candidates.find(({ categories, dishes }) =>
+      categories.size ? categories.has(String(categoryId)) : dishes.has(String(dishId)),
     )?.activity ?? null
 }
 
@@ -124,6 +125,12 @@ export const matchFullGift = (
     const inScope = readScope(activity.scope_type, activity.scope_ids)
     return !inScope || openLines.some((line) => inScope(line.id, line.category_id))
   }) ?? null
+
+/** How much of its gift an activity gives for this amount. */
+export function fullGiftQuantity(activity: FullGiftActivity, eligibleAmount: number): number {
+  const times = Math.floor(roundTo(eligibleAmount / (Number(activity.condition_amount) || 1), 6))
+  return (activity.gift_quantity || 1) * Math.min(Math.max(1, times), activity.limit_per_order || 1)
+}
 
 /**
  * The full reductions that an order gets, highest threshold first. Each one taken lowers the amount

@@ -2,12 +2,14 @@ import { beforeEach, expect, test } from 'vitest'
 import type { QueryRows } from '@/common/sql'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import {
+  loadFullGiftActivities,
   loadFullReduceActivities,
   loadMemberCoupons,
   loadMemberDayActivities,
   loadPointsDeductionConfig,
   loadTimeDiscounts,
 } from './promotions'
+import { readRules } from './rules'
 
 let db: ReturnType<typeof migratedDatabase>
 let query: QueryRows
@@ -28,12 +30,41 @@ test('only what runs now is loaded, in the order in which it is tried', async ()
     VALUES ('晚市', 0.7, NULL, NULL, '17:00', '20:00', 1), ('九折', 0.9, NULL, NULL, NULL, NULL, 1),
       ('午市', 0.8, '2026-03-01', '2026-03-01', '11:00', '12:00', 1);
     INSERT INTO member_day_activities (name, day_type, day_value, discount_value)
-    VALUES ('周一', 'weekly', '1', 0.7), ('周日', 'weekly', '6, 0,', 0.8), ('一号', 'monthly', '1,15', 0.9)`)
+    VALUES ('周一', 'weekly', '1', 0.7), ('周日', 'weekly', '6, 0,', 0.8), ('一号', 'monthly', '1,15', 0.9);
+    INSERT INTO coupons (id, name, type, status)
+    VALUES (9007199254740993, '券', 'cash', 1), (901, '停用券', 'cash', 0);
+    INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value)
+    VALUES ('送券', 100, 'coupon', '{"coupon_id":"9007199254740993"}'),
+      ('送停用券', 200, 'coupon', '{"coupon_id":901}'), ('送积分', 300, 'points', '{')`)
   const names = async (load: (query: QueryRows, moment: Date) => Promise<{ name: string }[]>) =>
     (await load(query, new Date(2026, 2, 1, 12))).map(({ name }) => name)
   expect(await names(loadFullReduceActivities)).toEqual(['大', '小'])
   expect(await names(loadTimeDiscounts)).toEqual(['午市', '九折'])
   expect(await names(loadMemberDayActivities)).toEqual(['周日', '一号'])
+  expect(await names(loadFullGiftActivities)).toEqual(['送积分', '送券'])
+})
+
+test("head office's rules reach the dishes that were made here", async () => {
+  const cloud = '1900000000000000001'
+  db.exec(`
+    INSERT INTO dishes (id, server_id, name, price) VALUES (901, ${cloud}, '私房菜', 33);
+    INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids, server_id) VALUES
+      ('八折', 0.8, 'dish', '["${cloud}"]', 1), ('坏', 0.9, 'dish', '["${cloud}', 2),
+      ('本店', 0.95, 'dish', '["${cloud}"]', NULL);
+    INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, dish_ids, server_id)
+      VALUES ('满减', 100, 10, '["${cloud}",7]', 1);
+    INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value, server_id)
+      VALUES ('满赠', 100, 'dish', '{"dish_id":"${cloud}"}', 1)`)
+  const discounts = await loadTimeDiscounts(query)
+  expect(discounts.map(({ scope_ids }) => scope_ids)).toEqual([
+    '[901]',
+    `["${cloud}`,
+    `["${cloud}"]`,
+  ])
+  expect(await loadFullReduceActivities(query)).toMatchObject([{ dish_ids: '[901,7]' }])
+  expect(await readRules(query, 'fullgift')).toMatchObject([
+    { gift_value: '{"dish_id":901}', gift_name: '私房菜' },
+  ])
 })
 
 test('a coupon keeps the face it was issued with, an old one takes that of its template', async () => {

@@ -5,6 +5,7 @@ import type { LevelIds, LevelLimited } from '@/ui/lib/members/levels'
 import { readRows } from '@/ui/lib/read'
 import { pick, readSettings } from '@/ui/lib/settings/fields'
 import { memberKeys } from '@/ui/lib/settings/keys'
+import { readRuleRows } from './ruleRows'
 
 /** An issued coupon with its face. */
 export interface MemberCoupon {
@@ -122,10 +123,10 @@ const onDay = `status = 1
 
 const dayOf = (moment: Date) => formatLocalDateTime(moment).slice(0, 10)
 
-function readInHours<Activity>(query: QueryRows, table: string, moment: Date) {
+function readInHours<Activity extends object>(query: QueryRows, table: string, moment: Date) {
   const today = dayOf(moment)
   const time = formatLocalDateTime(moment).slice(11, 16)
-  return readRows<Activity>(
+  return readRuleRows<Activity>(
     query,
     `SELECT * FROM ${table} WHERE ${onDay}
        AND (start_time IS NULL OR start_time <= ?) AND (end_time IS NULL OR end_time >= ?)
@@ -149,7 +150,7 @@ export function fallsOn(activity: MemberDayActivity, today: Date): boolean {
 
 export function loadFullReduceActivities(query: QueryRows, moment = new Date()) {
   const now = formatLocalDateTime(moment)
-  return readRows<FullReduceActivity>(
+  return readRuleRows<FullReduceActivity>(
     query,
     `SELECT * FROM full_reduce_activities
      WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)
@@ -166,7 +167,7 @@ export const loadSecondHalfActivities = (query: QueryRows, moment = new Date()) 
   readInHours<SecondHalfActivity>(query, 'second_half_price', moment)
 
 export async function loadMemberDayActivities(query: QueryRows, moment = new Date()) {
-  const activities = await readRows<MemberDayActivity>(
+  const activities = await readRuleRows<MemberDayActivity>(
     query,
     'SELECT * FROM member_day_activities WHERE status = 1 ORDER BY discount_value, id',
   )
@@ -174,9 +175,13 @@ export async function loadMemberDayActivities(query: QueryRows, moment = new Dat
 }
 
 export const loadFullGiftActivities = (query: QueryRows, moment = new Date()) =>
-  readRows<FullGiftActivity>(
+  readRuleRows<FullGiftActivity>(
     query,
-    `SELECT * FROM full_gift_activities WHERE ${onDay} ORDER BY condition_amount DESC, id`,
+    `SELECT * FROM full_gift_activities
+     WHERE ${onDay} AND CASE WHEN gift_type = 'coupon' AND json_valid(gift_value)
+       THEN json_extract(gift_value, '$.coupon_id') IN (SELECT id FROM coupons WHERE status = 1)
+       ELSE 1 END
+     ORDER BY condition_amount DESC, id`,
     [dayOf(moment), dayOf(moment)],
   )
 

@@ -1,10 +1,13 @@
-import type { Id } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
+import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import { readLevels } from '@/ui/lib/members/levels'
 import { giftOf } from '@/ui/lib/members/recharge'
 import { readRows } from '@/ui/lib/read'
 import type { SqlRow } from '@/ui/lib/sql'
-import { readEnabledCoupons, type Rule, type RuleKind } from './rules'
+import type { Rule, RuleKind } from './rules'
+
+const isOffered = ({ status }: { status: number }) => status === 1
 
 /** What the editors of activities offer to pick from. */
 export async function readChoices(query: QueryRows) {
@@ -13,19 +16,45 @@ export async function readChoices(query: QueryRows) {
       query,
       'SELECT id, name FROM dish_categories ORDER BY sort, id',
     ),
-    readRows<{ id: Id; name: string; category_id: Id | null; price: number }>(
+    readRows<{ id: Id; name: string; category_id: Id | null; price: number; status: number }>(
       query,
-      'SELECT id, name, category_id, price FROM dishes WHERE status = 1 ORDER BY sort DESC, id DESC',
+      'SELECT id, name, category_id, price, status FROM dishes ORDER BY sort DESC, id DESC',
     ),
     readLevels(query),
-    readEnabledCoupons(query),
+    readRows<CouponTemplate>(query, 'SELECT * FROM coupons ORDER BY id DESC'),
   ])
-  return { categories, dishes, levels, coupons: coupons.reverse() }
+  return {
+    categories,
+    levels,
+    dishes: dishes.filter(isOffered),
+    coupons: coupons.filter(isOffered),
+    /** Only named where a rule holds them already. */
+    withdrawn: {
+      dishes: dishes.filter((dish) => !isOffered(dish)),
+      coupons: coupons.filter((coupon) => !isOffered(coupon)),
+    },
+  }
 }
 
 export type Choices = Awaited<ReturnType<typeof readChoices>>
 
-export const noChoices: Choices = { categories: [], dishes: [], levels: [], coupons: [] }
+export const noChoices: Choices = {
+  categories: [],
+  levels: [],
+  dishes: [],
+  coupons: [],
+  withdrawn: { dishes: [], coupons: [] },
+}
+
+/** What a field offers: all that can be had, and what it holds besides. */
+export const choicesFor = <Row extends { id: Id }>(
+  offered: Row[],
+  withdrawn: Row[],
+  held: Id | Id[] | null,
+): Row[] => [
+  ...offered,
+  ...withdrawn.filter(({ id }) => [held].flat().some((each) => sameId(each, id))),
+]
 
 /** The way from a rule's row to the fields of its editor, and back. */
 export interface RuleForm<Kind extends RuleKind, Fields> {

@@ -12,6 +12,7 @@ import type {
   SecondHalfActivity,
   TimeDiscount,
 } from './promotions'
+import { readRuleRows } from './ruleRows'
 
 export interface Dated {
   start_date: string | null
@@ -77,13 +78,15 @@ export const isActivityKind = (kind: RuleKind): kind is ActivityKind =>
 
 /** A full gift keeps only the id of what it gives. */
 const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
-  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id'))
+  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id')
+    OR (full_gift_activities.server_id IS NOT NULL
+      AND server_id = json_extract(gift_value, '$.dish_id')))
   WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
 END END AS gift_name`
 
 /** Newest first. */
 export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =>
-  readRows<Rule<Kind>>(
+  readRuleRows<Rule<Kind>>(
     query,
     `SELECT *${kind === 'fullgift' ? `, ${giftNameSql}` : ''} FROM ${tables[kind].table}
      ORDER BY ${isActivityKind(kind) ? '' : 'created_at DESC,'} id DESC`,
@@ -91,7 +94,7 @@ export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =
 
 export async function readEnabledActivities(query: QueryRows): Promise<Activity[]> {
   const read = (kind: ActivityKind) =>
-    readRows<Activity>(
+    readRuleRows<Activity>(
       query,
       `SELECT *, ? AS type FROM ${tables[kind].table} WHERE status = 1 ORDER BY id`,
       [kind],
@@ -133,6 +136,22 @@ function usesOf(kind: RuleKind, id: Id): SqlExpression {
   if (kind === 'recharge')
     return { sql: 'recharge_gifts WHERE id = ? AND status = 1', params: [id] }
   return { sql: 'order_activities WHERE activity_type = ? AND activity_id = ?', params: [kind, id] }
+}
+
+/** The promotion or the offer that hands out the coupon. */
+export async function giverOf(query: QueryRows, couponId: Id): Promise<string | undefined> {
+  const found = await readRow<{ giver: string }>(
+    query,
+    `SELECT '满赠活动「' || name || '」' AS giver FROM full_gift_activities
+     WHERE gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
+       THEN CAST(json_extract(gift_value, '$.coupon_id') AS TEXT) END
+     UNION ALL
+     SELECT '积分兑换「' || name || '」' FROM points_exchange_items
+     WHERE type = 'coupon' AND type_id = ? AND local_modified IS NOT -2
+     LIMIT 1`,
+    [couponId, couponId],
+  )
+  return found?.giver
 }
 
 export async function countUses(query: QueryRows, kind: RuleKind, id: Id): Promise<number> {

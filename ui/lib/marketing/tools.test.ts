@@ -155,7 +155,7 @@ test('effects count orders by their day, refunds by theirs, and a member once', 
     totalRevenue: 160,
     roi: 6.4,
     promotions: [
-      { type: 'fullreduce', order_count: 2, customer_count: 1, revenue: 160, avg_spend: 160 },
+      { type: 'fullreduce', order_count: 2, customer_count: 1, revenue: 160, avg_spend: 180 },
       { type: 'coupon', order_count: 1, discount_amount: 5, revenue: 80, roi: 16 },
     ],
     trend: [
@@ -163,4 +163,32 @@ test('effects count orders by their day, refunds by theirs, and a member once', 
       { date: '2020-03-31', value: 10 },
     ],
   })
+})
+
+test('only members count in what a member spends, and a refund comes off one name of a promotion', async () => {
+  const sell = (order_no: string, activity_name: string, amount: number, row = {}) => {
+    sales.order(order_no, '2020-01-01 12:00:00', amount, row)
+    sales.add('order_activities', {
+      order_no,
+      activity_type: 'fullreduce',
+      activity_id: 1,
+      activity_name,
+      discount_amount: amount / 10,
+    })
+  }
+  db.exec("INSERT INTO members (id, phone) VALUES (7, '7')")
+  sell('guest', '满减', 900)
+  sell('member', '满减', 110, { member_id: 7 })
+  sell('renamed', '新年满减', 300)
+  sales.refund('guest', '2020-01-02 10:00:00', 100)
+  sales.refund('member', '2020-01-02 10:00:00', 10)
+
+  const { promotions } = await loadActivityEffectStats(queryRowsOf(db), [
+    '2020-01-01',
+    '2020-01-31',
+  ])
+  expect(promotions).toMatchObject([
+    { name: '满减', revenue: 900, customer_count: 1, avg_spend: 100 },
+    { name: '新年满减', revenue: 300, customer_count: 0, avg_spend: 0 },
+  ])
 })

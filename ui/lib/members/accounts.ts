@@ -9,7 +9,6 @@ import {
   updateRows,
   type SqlRow,
 } from '@/ui/lib/sql'
-import type { Level } from './levels'
 
 export interface MemberFields {
   phone: string
@@ -44,15 +43,6 @@ export const registerMember = (
     ...levelColumns(level_id ?? null),
     created_at: now,
   })
-
-/** The level that a member's form opens with. */
-export const presentLevel = (
-  member: { level_id?: Id | null; level?: string | null } | null,
-  levels: Level[],
-): Level | undefined =>
-  levels.find(({ id }) => sameId(id, member?.level_id)) ??
-  levels.find(({ name }) => name === member?.level) ??
-  levels[0]
 
 /** Writes only what was changed in the form: a sale may have raised the level meanwhile. */
 export function editMember(

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
-import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
+import { migratedDatabase, runStatements } from '@/testing/database'
 import { balanceRefundStatements, moneyOf, type Booking, type StoredMoney } from './balance'
-import { describeMovement, type LedgerRow } from './ledger'
+import { describeMovement, ledgerPayMethod, newestLedgerRowsSql, type LedgerRow } from './ledger'
 import {
   activeRechargeGiftsSql,
   describeGift,
@@ -39,13 +39,7 @@ async function recharge(fields: Partial<Recharge>, matched: RechargeGiftRule | n
     giftPoints: 0,
     remark: '',
   } as const
-  const list = await rechargeStatements(
-    queryRowsOf(db),
-    booking(),
-    { ...plain, ...fields },
-    matched,
-  )
-  runStatements(db, list)
+  runStatements(db, rechargeStatements(booking(), { ...plain, ...fields }, matched))
 }
 
 function refund(amount: number) {
@@ -95,7 +89,8 @@ describe('a recharge', () => {
     ])
   })
 
-  test('gives a dish as a gift, and a voucher as a numbered coupon', async () => {
+  test('gives a dish as a gift, and a voucher as a numbered coupon, without a template too', async () => {
+    db.exec('DELETE FROM coupons')
     await recharge({}, rule('dish', { dish_name: '凉菜', quantity: 2 }))
     await recharge({}, rule('voucher', { amount: 15 }))
     expect(all('member_gifts')).toMatchObject([
@@ -113,7 +108,6 @@ describe('a recharge', () => {
 
   test.each([
     ['UPDATE members SET status = 0', 15, '会员不存在或已注销，无法充值'],
-    ['DELETE FROM coupons', 15, '系统券模板缺失'],
     ['SELECT 1', 0, '抵扣券面值无效'],
     [
       `INSERT INTO payment_transactions (transaction_no, order_no, pay_method, amount)
@@ -190,4 +184,13 @@ test.each([
   await recharge({ amount: 1.1, giftAmount: 0.1 })
   await recharge({ amount: 2.2, giftAmount: 0.2 })
   expect(member()).toMatchObject({ balance: 3.6, balance_principal: 3.3, balance_gift: 0.3 })
+})
+
+test("a meal's entry says how it was paid, unless another store's order has that number", () => {
+  db.exec(`INSERT INTO orders (id, order_no, member_id, pay_method) VALUES
+      (31, 'a', ${id}, 'wechat'), (32, 'b', NULL, 'cash');
+    INSERT INTO member_transactions (member_id, type, order_id) VALUES
+      (${id}, 'consume', 31), (${id}, 'consume', 32), (${id}, 'points_deduct', 31)`)
+  const entries = db.prepare(newestLedgerRowsSql).all<LedgerRow>(id)
+  expect(entries.map(ledgerPayMethod)).toEqual(['-', '-', '微信'])
 })

@@ -23,6 +23,34 @@ export interface CouponTemplate extends CouponFace {
   status: number
 }
 
+const voucherTemplateName = '充值赠送抵扣券'
+
+/** Recharges give their vouchers from it, and know it by its name and type alone. */
+export const isVoucherTemplate = ({ name, type }: Pick<CouponFace, 'name' | 'type'>): boolean =>
+  name === voucherTemplateName && type === 'cash'
+
+export const voucherTemplateId: SqlExpression = {
+  sql: "(SELECT MIN(id) FROM coupons WHERE name = ? AND type = 'cash')",
+  params: [voucherTemplateName],
+}
+
+/** For a store that has lost it. Disabled, since nobody is to hand it out otherwise. */
+export const restoreVoucherTemplate = (now: string): GuardedStatement =>
+  insertInto(
+    'coupons',
+    {
+      name: voucherTemplateName,
+      type: 'cash',
+      condition_amount: 0,
+      discount_value: 0,
+      valid_days: 30,
+      stackable: 0,
+      status: 0,
+      created_at: now,
+    },
+    { sql: `WHERE ${voucherTemplateId.sql} IS NULL`, params: voucherTemplateId.params },
+  )
+
 export const readCouponTemplate = (query: QueryRows, id: Id) =>
   readRow<CouponTemplate>(query, 'SELECT * FROM coupons WHERE id = ?', [id])
 

@@ -14,12 +14,27 @@ export interface Level {
   discount: number | null
   description: string | null
   sort: number | null
+  /** 0 once head office has withdrawn it; members may still hold it. */
+  status?: number | null
 }
 
 export type LevelIds = Pick<Level, 'id' | 'server_id'>
 
 export const readLevels = (query: QueryRows) =>
   readRows<Level>(query, 'SELECT * FROM member_levels ORDER BY sort, id')
+
+/** Members of other stores may have only the level's name. */
+export interface LevelHolder {
+  level_id?: Id | null
+  level?: string | null
+}
+
+export const levelOf = <Each extends Pick<Level, 'id' | 'name'>>(
+  member: LevelHolder,
+  levels: Each[],
+): Each | undefined =>
+  levels.find(({ id }) => sameId(id, member.level_id)) ??
+  levels.find(({ name }) => name === member.level)
 
 export const formatLevelDiscount = (discount: number | null): string =>
   discount == null || discount >= 1 ? '无折扣' : formatDiscount(discount)

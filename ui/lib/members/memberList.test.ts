@@ -41,13 +41,20 @@ test('a row knows its way to the next level, and its last sale or recharge', asy
       (2, 'consume', '2026-01-02 10:00:00');
     INSERT INTO orders (order_no, member_id, status, order_time) VALUES
       ('a', 1, 'cancelled', '2026-03-01 10:00:00'), ('b', 2, 'completed', '2026-02-01 10:00:00')`)
-  const rows = await listMembers(queryRowsOf(db), everybody, 20, 0)
-  expect(
-    rows.map((row) => [row.next_level_amount, getLevelProgress(row), row.last_transaction_date]),
-  ).toEqual([
-    [1000, 0, null],
+  const read = async () =>
+    (await listMembers(queryRowsOf(db), everybody, 20, 0)).map((row) => [
+      row.next_level_amount,
+      getLevelProgress(row),
+      row.last_transaction_date,
+    ])
+  expect((await read()).map(([next]) => next)).toEqual([null, null, null])
+
+  db.exec(`INSERT OR REPLACE INTO settings (key, value) VALUES ('enable_auto_upgrade', 'true'),
+    ('member_upgrade_rules', '[{"level_id":2,"required_amount":2000}]')`)
+  expect(await read()).toEqual([
+    [2000, 0, null],
     [null, 0, '2026-02-01 10:00:00'],
-    [1000, 50, '2026-01-02 10:00:00'],
+    [2000, 25, '2026-01-02 10:00:00'],
   ])
 })
 

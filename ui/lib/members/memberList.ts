@@ -3,6 +3,7 @@ import type { QueryRows, SqlParams } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isSoldSql, likePattern } from '@/ui/lib/sql'
 import type { StoredMoney } from './balance'
+import { levelAmountsOf, readReachableLevels, type LevelAmounts } from './levelUpgrade'
 import type { FoundMember } from './members'
 
 /** A row of `members` with the name of its level. */
@@ -21,11 +22,9 @@ export interface Member extends StoredMoney {
   created_at: string | null
 }
 
-export interface MemberRow extends Member {
+export interface MemberRow extends Member, LevelAmounts {
   /** Fraction. */
   level_discount: number | null
-  level_upgrade_amount: number | null
-  next_level_amount: number | null
   /** The latest sale or recharge. */
   last_transaction_date: string | null
 }
@@ -106,9 +105,7 @@ export const findMembersByName = (
  * keep SQLite from the indexes of type and status, which most rows share.
  */
 const listColumns = `
-  l.name AS level_name, l.discount AS level_discount, l.upgrade_amount AS level_upgrade_amount,
-  (SELECT MIN(upgrade_amount) FROM member_levels
-   WHERE upgrade_amount > COALESCE(l.upgrade_amount, 0)) AS next_level_amount,
+  l.name AS level_name, l.discount AS level_discount,
   (SELECT MAX(time) FROM (
      SELECT MAX(created_at) AS time FROM member_transactions
      WHERE member_id = m.id AND +type IN ('consume', 'recharge')
@@ -119,12 +116,18 @@ const listColumns = `
        ORDER BY id DESC LIMIT 10)
    )) AS last_transaction_date`
 
-export const listMembers = (
+export async function listMembers(
   query: QueryRows,
   filter: MemberFilter,
   limit: number,
   offset: number,
-) => readPage<MemberRow>(query, listColumns, filter, limit, offset)
+): Promise<MemberRow[]> {
+  const [rows, levels] = await Promise.all([
+    readPage<Omit<MemberRow, keyof LevelAmounts>>(query, listColumns, filter, limit, offset),
+    readReachableLevels(query),
+  ])
+  return rows.map((row) => ({ ...row, ...levelAmountsOf(row, levels) }))
+}
 
 const PIECE = 1000
 

@@ -1,5 +1,6 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
+import { inTenths } from '@/ui/lib/format'
 import { readRow } from '@/ui/lib/read'
 
 /** A row of `members` with the name and the discount of its level. */
@@ -15,8 +16,6 @@ export interface CartMember {
   discount?: number | null
   total_consume?: number | null
   isBirthdayMonth?: boolean
-  /** Still on the cart since the order before, and maybe not the guest of this one. */
-  isFromLastOrder?: boolean
 }
 
 export interface FoundMember extends CartMember {
@@ -30,6 +29,15 @@ export function isBirthdayMonth(
 ): boolean {
   const month = /^\d{4}-(\d{1,2})/.exec(birthday ?? '')?.[1]
   return month !== undefined && Number(month) === today.getMonth() + 1
+}
+
+const birthdayRate = 8.8
+
+/** Tenths; 10 for a member without a discount, and for none. */
+export function memberRate(member: CartMember | null): number {
+  const discount = Number(member?.discount)
+  const levelRate = discount > 0 && discount < 1 ? inTenths(discount) : 10
+  return member?.isBirthdayMonth ? Math.min(levelRate, birthdayRate) : levelRate
 }
 
 export async function readCartMember(query: QueryRows, id: Id | null): Promise<CartMember | null> {

@@ -1,9 +1,8 @@
 import type { Id } from '@/common/id'
 import { parseJson, readRecord } from '@/common/json'
-import { roundTo } from '@/common/money'
-import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { roundTo, yuanText } from '@/common/money'
+import type { GuardedStatement } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
-import { readRow } from '@/ui/lib/read'
 import { insertInto, moneySql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import {
   counterPayMethods,
@@ -13,7 +12,7 @@ import {
   type Booking,
   type CounterPayMethod,
 } from './balance'
-import { expiryAfter, issueCoupons } from './coupons'
+import { expiryAfter, issueCoupons, restoreVoucherTemplate, voucherTemplateId } from './coupons'
 
 /** A row of `recharge_gifts`. */
 export interface RechargeGiftRule {
@@ -90,6 +89,20 @@ export interface Recharge {
   remark: string
 }
 
+/** What was paid and given, for the operation log. */
+export function describeRecharge(
+  { amount, payMethod, giftAmount, giftPoints }: Recharge,
+  rule: RechargeGiftRule | null,
+): string {
+  const goods = rule && !['cash', 'points'].includes(rule.gift_type) ? describeGift(rule) : ''
+  return [
+    `充值金额：${yuanText(amount)}（${payMethod}）`,
+    `赠送金额：${yuanText(giftAmount)}`,
+    `赠送积分：${giftPoints}`,
+    ...(goods ? [`赠品：${goods}`] : []),
+  ].join('，')
+}
+
 function moneyStatements(booking: Booking, recharge: Recharge): GuardedStatement[] {
   const { memberId, no } = booking
   const { amount, payMethod, giftAmount, giftPoints, remark } = recharge
@@ -154,17 +167,12 @@ const giveGoods = ({ memberId, at }: Booking, rule: RechargeGiftRule) =>
     created_at: formatLocalDateTime(at),
   })
 
-async function giveVoucher(query: QueryRows, { memberId, at }: Booking, rule: RechargeGiftRule) {
+function giveVoucher({ memberId, at }: Booking, rule: RechargeGiftRule) {
   const { amount, validDays } = giftOf(rule)
   if (amount <= 0) throw new Error('抵扣券面值无效')
-  const template = await readRow<{ id: Id }>(
-    query,
-    "SELECT id FROM coupons WHERE name = '充值赠送抵扣券' AND type = 'cash' ORDER BY id LIMIT 1",
-  )
-  if (!template) throw new Error('系统券模板缺失（请确认 052 迁移已执行）')
-  return issueCoupons(
+  const coupon = issueCoupons(
     {
-      id: template.id,
+      id: voucherTemplateId,
       name: `¥${amount}抵扣券（充值赠送）`,
       type: 'cash',
       discount_value: amount,
@@ -174,22 +182,22 @@ async function giveVoucher(query: QueryRows, { memberId, at }: Booking, rule: Re
     { member_id: memberId, expire_at: expiryAfter(validDays, at) },
     { minChanges: 1, errorMessage: '赠送抵扣券发放失败' },
   )
+  return [restoreVoucherTemplate(formatLocalDateTime(at)), ...coupon]
 }
 
 /** Throws when the rule's gift can't be given. */
-export async function rechargeStatements(
-  query: QueryRows,
+export function rechargeStatements(
   booking: Booking,
   recharge: Recharge,
   rule: RechargeGiftRule | null,
-): Promise<GuardedStatement[]> {
+): GuardedStatement[] {
   const money = moneyStatements(booking, recharge)
   switch (rule?.gift_type) {
     case 'dish':
     case 'item':
       return [...money, giveGoods(booking, rule)]
     case 'voucher':
-      return [...money, ...(await giveVoucher(query, booking, rule))]
+      return [...money, ...giveVoucher(booking, rule)]
     default:
       return money
   }

@@ -86,6 +86,20 @@ test("head office's items stay in place: the changed one is updated, the removed
   expect(specs().groups).toMatchObject([{ id: sizes, local_modified: 0 }])
 })
 
+test('only a group that has to be answered gets a default', async () => {
+  const noDefault = (is_required: number) => {
+    const group = { ...newSpecGroup(1, '配料', '珍珠'), is_required }
+    group.items[0].is_default = 0
+    return group
+  }
+  const save = await edit(({ spec_groups }) => spec_groups.push(noDefault(0), noDefault(1)))
+  save()
+  expect(rows("SELECT is_default FROM dish_spec_items WHERE item_name = '珍珠'")).toEqual([
+    { is_default: 0 },
+    { is_default: 1 },
+  ])
+})
+
 test("two windows that save the store's own groups leave them once", async () => {
   const add = await edit(({ spec_groups }) => {
     spec_groups[0].items.push({ ...newSpecItem(3), item_name: '小杯' })

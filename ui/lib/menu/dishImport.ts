@@ -101,11 +101,22 @@ export function readDishRows([header, ...rows]: CellValue[][]): DishImport {
   return result
 }
 
-/** One insert for each dish whose category exists, and what is to be said of each other one. */
+const placeOf = (category: Id, name: string) => `${category} ${name}`
+
+/**
+ * One insert for each dish whose category exists, and what is to be said of each other one.
+ * `known` counts the dishes that stand in their category already and will stand there twice.
+ */
 export async function planImport(query: QueryRows, dishes: ImportedDish[], now: string) {
   const sql = 'SELECT id, name FROM dish_categories ORDER BY id'
   const categories = await readRows<{ id: Id; name: string }>(query, sql)
   const idByName = new Map(categories.map(({ id, name }) => [name, id]))
+  const stored = await readRows<{ category_id: Id; name: string }>(
+    query,
+    'SELECT category_id, name FROM dishes',
+  )
+  const taken = new Set(stored.map(({ category_id, name }) => placeOf(category_id, name)))
+  let known = 0
   const statements: GuardedStatement[] = []
   const skipped: string[] = []
   for (const { category_name, ...dish } of dishes) {
@@ -114,9 +125,10 @@ export async function planImport(query: QueryRows, dishes: ImportedDish[], now: 
       skipped.push(`菜品"${dish.name}"的分类"${category_name}"不存在`)
       continue
     }
+    if (taken.has(placeOf(category_id, dish.name))) known++
     statements.push(insertInto('dishes', { ...dish, category_id, created_at: now }))
   }
-  return { statements, skipped }
+  return { statements, skipped, known }
 }
 
 export const cellsText = (cells: CellValue[]): string => cells.join(' | ')

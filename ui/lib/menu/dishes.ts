@@ -5,6 +5,7 @@ import type { QueryRows } from '@/common/sql'
 import { readRows } from '@/ui/lib/read'
 import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
 import { isInSaleWindow } from './saleWindows'
+import { lacksSpecsSql } from './specs'
 
 export interface Dish {
   id: Id
@@ -24,17 +25,25 @@ export interface Dish {
   unit?: string | null
   /** "multi" when the dish has specification groups. */
   spec_mode?: string | null
+  lacks_specs?: number
   created_at?: string | null
 }
 
 /** The till's dishes, also those that are sold out; those taken off the menu have another status. */
-export const readDishesOnSale = (query: QueryRows) =>
-  readRows<Dish>(
-    query,
-    `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
-       is_weight, unit, spec_mode, created_at
-     FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
-  )
+export async function readDishesOnSale(query: QueryRows): Promise<Dish[]> {
+  const [dishes, lacking] = await Promise.all([
+    readRows<Dish>(
+      query,
+      `SELECT id, name, price, image, category_id, status, tags, time_limit, stock, stock_enabled,
+         is_weight, unit, spec_mode, created_at
+       FROM dishes WHERE status IN (0, 1) ORDER BY sort DESC, id`,
+    ),
+    // The menu stands without it: a dish with sizes reads them again before it is sold.
+    readRows<Dish>(query, `SELECT id FROM dishes WHERE ${lacksSpecsSql}`).catch(() => []),
+  ])
+  const ids = new Set(lacking.map(({ id }) => id))
+  return dishes.map((dish) => (ids.has(dish.id) ? { ...dish, lacks_specs: 1 } : dish))
+}
 
 /** A dish with the columns that only the back office reads. */
 export interface DishRow extends Dish {
@@ -77,6 +86,7 @@ interface DishState {
 
 export function dishState(dish: Dish, stock: StockSettings, now = new Date()): DishState {
   if (!dish.status) return { badge: '已沽清', dimmed: true }
+  if (dish.lacks_specs) return { badge: '规格未录入', dimmed: true }
   if (!isInSaleWindow(dish, now)) return { badge: '非售卖时段', dimmed: true }
   if (!isOutOfStock(dish, stock)) return { badge: '', dimmed: false }
   const forbidden = stock.stock_shortage_action === 'forbid'
@@ -88,11 +98,13 @@ interface StockAnswer {
   warning?: string
 }
 
-/** Whether one more of the dish may go into a cart that holds these lines. */
+/** Whether more of the dish may go into a cart that holds these lines. */
 export function checkStock(
   dish: Dish,
   cart: { id: Id; quantity: number }[],
   stock: StockSettings,
+  // A dish is weighed after it was ordered.
+  more = dish.is_weight ? 0.001 : 1,
 ): StockAnswer {
   if (!managesStock(dish, stock)) return {}
   const unit = dish.is_weight ? dish.unit || 'kg' : '份'
@@ -100,8 +112,7 @@ export function checkStock(
   const ordered = roundQuantity(
     cart.filter(({ id }) => sameId(id, dish.id)).reduce((sum, line) => sum + line.quantity, 0),
   )
-  const rest = roundQuantity(left - ordered)
-  if (stock.stock_shortage_action === 'forbid' && (dish.is_weight ? rest <= 0 : rest < 1)) {
+  if (stock.stock_shortage_action === 'forbid' && roundQuantity(left - ordered) < more) {
     return {
       refused:
         ordered > 0

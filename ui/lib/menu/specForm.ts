@@ -85,14 +85,15 @@ export function missingSpecName(groups: GroupForm[]): string | undefined {
 
 const hasDefault = ({ items }: GroupForm) => items.some(({ is_default }) => is_default)
 
+/** Only what has to be answered needs a preselected answer. */
 export function ensureDefault(group: GroupForm): void {
-  if (group.items.length && !hasDefault(group)) group.items[0].is_default = 1
+  if (group.is_required && group.items.length && !hasDefault(group)) group.items[0].is_default = 1
 }
 
 const twinOf = <Row extends SpecRow>(row: Row, rows: Row[]) =>
   rows.find(({ id }) => sameId(id, row.id))
 
-/** Gives every group a default, but for one that head office has sent without. */
+/** Gives every required group a default, but for one that head office has sent without. */
 export function ensureDefaults(groups: GroupForm[], stored: GroupForm[]): void {
   for (const group of groups) {
     const before = twinOf(group, stored)

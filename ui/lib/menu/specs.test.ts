@@ -28,9 +28,7 @@ test('the choice decides the price and the text, in the order of the menu', () =
   let chosen = defaultSelections(groups)
   expect(missingSpec(groups, chosen)).toBe(size)
   for (const each of size.items) chosen = toggleSpec(chosen, size, each)
-  chosen = toggleSpec(chosen, extras, extras.items[0])
-  chosen = toggleSpec(chosen, extras, extras.items[2])
-  chosen = toggleSpec(chosen, extras, extras.items[0])
+  for (const place of [0, 1, 0, 2, 0]) chosen = toggleSpec(chosen, extras, extras.items[place])
   expect(missingSpec(groups, chosen)).toBeUndefined()
   expect(specData(12.1, groups, chosen)).toMatchObject({
     selections: { 1: ['9007199254740993'], 2: [22, 23, 21] },
@@ -44,7 +42,19 @@ test('a choice that takes off more than the dish costs makes it free', () => {
 })
 
 test('a single choice takes only one of several defaults', () => {
-  const single = { ...extras, allow_multi: 0 }
+  const single = { ...extras, allow_multi: 0, is_required: 1 }
   expect(defaultSelections([single])).toEqual({ 2: [21] })
-  expect(specData(10, [single], { 2: [] })).toMatchObject({ finalPrice: 10, specText: null })
+  expect(toggleSpec({ 2: [21] }, single, single.items[0])).toEqual({ 2: [21] })
+})
+
+test('an optional extra is charged only when it was ordered, and can be taken back', () => {
+  const single = { ...extras, allow_multi: 0 }
+  const free = item(24, '去冰', 0, 1)
+  expect(defaultSelections([extras, { ...single, id: 3, items: [...single.items, free] }])).toEqual(
+    { 2: [], 3: [24] },
+  )
+  const ordered = toggleSpec({}, single, single.items[0])
+  const takenBack = toggleSpec(ordered, single, single.items[0])
+  expect(specData(10, [single], ordered).finalPrice).toBe(12)
+  expect(specData(10, [single], takenBack)).toMatchObject({ finalPrice: 10, specText: null })
 })

@@ -30,6 +30,10 @@ export interface SpecData {
   specText: string | null
 }
 
+/** That a dish was made with sizes on another till. They stay there, and are yet to be entered here. */
+export const lacksSpecsSql = `(dishes.spec_mode = 'multi'
+  AND NOT EXISTS (SELECT 1 FROM dish_spec_groups WHERE dish_id = dishes.id))`
+
 /** The groups and items that are on offer. */
 export async function readSpecGroups(query: QueryRows, dishId: Id): Promise<SpecGroup[]> {
   const groups = await readRows<SpecGroup>(
@@ -52,15 +56,27 @@ export async function readSpecGroups(query: QueryRows, dishId: Id): Promise<Spec
 export const isChosen = (selections: SpecSelections, group: SpecGroup, item: SpecItem): boolean =>
   (selections[String(group.id)] ?? []).some((id) => sameId(id, item.id))
 
+/** Nobody pays for an extra that nobody ordered: in an optional group only free defaults count. */
+export const canBePreselected = (
+  { is_required }: Pick<SpecGroup, 'is_required'>,
+  { price_diff }: Pick<SpecItem, 'price_diff'>,
+): boolean => !!is_required || !(Number(price_diff) > 0)
+
+export const isPreselected = (
+  group: Pick<SpecGroup, 'is_required'>,
+  item: Pick<SpecItem, 'is_default' | 'price_diff'>,
+): boolean => !!item.is_default && canBePreselected(group, item)
+
 export function defaultSelections(groups: SpecGroup[]): SpecSelections {
   return Object.fromEntries(
     groups.map((group) => {
-      const defaults = group.items.filter(({ is_default }) => is_default).map(({ id }) => id)
+      const defaults = group.items.filter((item) => isPreselected(group, item)).map(({ id }) => id)
       return [String(group.id), group.allow_multi ? defaults : defaults.slice(0, 1)]
     }),
   )
 }
 
+/** A required single choice is only replaced; any other can be taken back. */
 export function toggleSpec(
   selections: SpecSelections,
   group: SpecGroup,
@@ -68,12 +84,9 @@ export function toggleSpec(
 ): SpecSelections {
   const key = String(group.id)
   const chosen = selections[key] ?? []
-  const next = !group.allow_multi
-    ? [item.id]
-    : isChosen(selections, group, item)
-      ? chosen.filter((id) => !sameId(id, item.id))
-      : [...chosen, item.id]
-  return { ...selections, [key]: next }
+  const others = group.allow_multi ? chosen.filter((id) => !sameId(id, item.id)) : []
+  const takenBack = isChosen(selections, group, item) && (group.allow_multi || !group.is_required)
+  return { ...selections, [key]: takenBack ? others : [...others, item.id] }
 }
 
 export const missingSpec = (

@@ -33,7 +33,7 @@ export interface CheckLine {
   system_stock: number
   /** Null until it is counted. */
   actual_stock: number | null
-  /** As typed; it is stored with the line's next count, or at the completion. */
+  /** As typed; it is stored when its field is left. */
   remark: string
   stored_remark: string
   is_weight: number | null
@@ -124,7 +124,6 @@ export const saveCount = (line: CheckLine, count: number, now: string): GuardedS
     updateLine(line, {
       actual_stock: count,
       diff_amount: { sql: 'ROUND(? - system_stock, 3)', params: [count] },
-      remark: line.remark.trim() || null,
       status: 'checked',
       checked_at: now,
     }),
@@ -134,6 +133,14 @@ export const saveCount = (line: CheckLine, count: number, now: string): GuardedS
     diff_items: countLines("status = 'checked' AND diff_amount <> 0"),
   }),
 ]
+
+const remarkOf = ({ remark }: CheckLine) => ({ remark: remark.trim() || null })
+
+export const saveRemark = (line: CheckLine): GuardedStatement => {
+  const { sql, params } = updateLine(line, remarkOf(line))
+  const isPending = "EXISTS (SELECT 1 FROM stock_checks WHERE id = check_id AND status = 'pending')"
+  return mustChangeRow({ sql: `${sql} AND ${isPending}`, params }, noLongerPending)
+}
 
 export const cancelCheck = (check: StockCheck): GuardedStatement => ({
   ...updatePending(check.id, { status: 'cancelled' }),
@@ -159,9 +166,7 @@ export function completeCheck(
     )
   return [
     ...lines.flatMap((line) => [
-      ...(line.remark === line.stored_remark
-        ? []
-        : [updateLine(line, { remark: line.remark.trim() || null })]),
+      ...(line.remark === line.stored_remark ? [] : [updateLine(line, remarkOf(line))]),
       ...(differenceOf(line) ? correct(line) : []),
     ]),
     updatePending(id, {

@@ -80,7 +80,7 @@ const timeDiscount = (values: Partial<TimeDiscount>): TimeDiscount => ({
 const secondHalf = (values: Partial<SecondHalfActivity>): SecondHalfActivity => ({
   id: 1,
   name: '第二份半价',
-  dish_ids: '[]',
+  dish_ids: '[1]',
   category_ids: '[5]',
   discount_rate: 0.5,
   member_only: 0,
@@ -188,6 +188,7 @@ test.each<[string, Partial<CartLine>[], number]>([
   ['the cheapest units are reduced', [{ quantity: 1 }, { price: 60, quantity: 2 }], 30],
   ['two dishes make no pair', [{ id: 1 }, { id: 2 }], 0],
   ['weighed units count whole', [{ quantity: 2.6 }], 50],
+  ['a dish that has left the category', [{ quantity: 2, category_id: 6 }], 0],
 ])('second item: %s', (_, lines, amount) => {
   const result = price({ cartItems: lines.map(line) }, { secondHalfActivities: [secondHalf({})] })
   expect(result.secondHalfDiscountAmount).toBe(amount)
@@ -291,13 +292,15 @@ describe('what stacks', () => {
     )
 
   test.each([
-    ['both: they add up', 1, 1, 10, 35],
-    ['one of them: the larger counts', 1, 0, 10, 20],
-    ['neither, and the order discount is larger', 0, 0, 8, 40],
-    ['the losing coupon lets the order discount stack', 0, 1, 8, 60],
-    ['both, with an order discount', 1, 1, 8, 75],
-  ])('%s', (_, reductionStacks, couponStacks, rate, amount) => {
-    expect(both(reductionStacks, couponStacks, rate).discountAmount).toBeCloseTo(amount, 9)
+    ['both: they add up', 1, 1, 10, 35, false],
+    ['one of them: the larger counts', 1, 0, 10, 20, true],
+    ['neither, and the order discount is larger', 0, 0, 8, 40, true],
+    ['the losing coupon lets the order discount stack', 0, 1, 8, 60, false],
+    ['both, with an order discount', 1, 1, 8, 75, false],
+  ])('%s', (_, reductionStacks, couponStacks, rate, amount, isCouponIdle) => {
+    const result = both(reductionStacks, couponStacks, rate)
+    expect(result.discountAmount).toBeCloseTo(amount, 9)
+    expect(result.isCouponIdle).toBe(isCouponIdle)
   })
 
   test('without reduction and coupon the order discount never stacks', () => {

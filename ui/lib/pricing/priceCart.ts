@@ -242,14 +242,14 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     : []
 
   const couponAmount = coupon ? couponValue(coupon, eligibleAmount) : 0
-  const stacked = stackReductions({
+  const reductions = {
     orderDiscount: orderDiscountAmount,
     ofDishes: timeDiscountAmount + secondHalfDiscountAmount + memberDayDiscountAmount,
     fullReductions: matchedFullReduceList,
-    coupon,
-    couponValue: couponAmount,
-  })
+  }
+  const stacked = stackReductions({ ...reductions, coupon, couponValue: couponAmount })
   const discountAmount = Math.min(originalAmount, stacked.total)
+  const withoutCoupon = stackReductions({ ...reductions, couponValue: 0 }).total
 
   return {
     originalAmount,
@@ -267,6 +267,8 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     fullReduceTotalAmount: stacked.fullReduction,
     marketingDiscountAmount: stacked.promotions,
     discountAmount,
+    /** Whether the chosen coupon would be used up for nothing. */
+    isCouponIdle: !!coupon && atLeast(withoutCoupon, discountAmount),
     activityAttribution: lines.length
       ? attributeDiscount({
           timeDiscounts: [...timeDiscounts.values()],

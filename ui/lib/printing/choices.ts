@@ -6,9 +6,11 @@ export interface Choice {
 export const choicesOf = (labels: Record<string, string>): Choice[] =>
   Object.entries(labels).map(([value, label]) => ({ value, label }))
 
-/** Values that are their own labels; the usual one carries a remark. */
-export const plainChoices = (values: (string | number)[], usual?: string | number, remark = '') =>
-  values.map((value): Choice => ({ value, label: `${value}${value === usual ? remark : ''}` }))
+/** Values that are their own labels, some with a remark. */
+export const plainChoices = (
+  values: (string | number)[],
+  remarks: Record<string | number, string> = {},
+) => values.map((value): Choice => ({ value, label: `${value}${remarks[value] ?? ''}` }))
 
 export const baudRates = [9600, 19200, 38400, 57600, 115200]
 

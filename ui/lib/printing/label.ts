@@ -45,7 +45,9 @@ export function generateLabelHtml(
   const align = ['center', 'right'].includes(String(data.textAlign))
     ? String(data.textAlign)
     : 'left'
-  const style = (size: unknown, isBold: unknown = false, fallback = 0): Markup => {
+  /** For the lines that have no switch of their own. */
+  const allBold = data.fontBold ?? true
+  const style = (size: unknown, isBold: unknown, fallback = 0): Markup => {
     const points = number(size, fallback)
     return { markup: `${points > 0 ? `font-size:${points}pt;` : ''}font-weight:${bold(isBold)}` }
   }
@@ -80,7 +82,6 @@ export function generateLabelHtml(
             contain: size;
             break-after: page;
             font-family: ${fontFamily(data)};
-            font-weight: ${bold(data.fontBold ?? true)};
             line-height: ${Math.min(lineSpacing, 1.2)};
           }
           /* The space between the lines gives way before a line is lost. */
@@ -97,9 +98,9 @@ export function generateLabelHtml(
         ${!!content.showDishName && html`<div style="${style(content.dishNameSize, content.dishNameBold)}">${line.dish_name}${nameTags(line, tags)}</div>`}
         ${!!content.showCustomerNo && order.customer_no && html`<div style="${style(content.customerNoSize, content.customerNoBold, 12)}">${customerNoLabel}: ${order.customer_no}</div>`}
         ${!!content.showPrice && Number(line.price) !== 0 && line.price != null && html`<div style="${style(content.priceSize, content.priceBold)}">${String(content.pricePrefix || '￥')}${formatAmount(line.price)}</div>`}
-        ${!!content.showCategory && line.category_name && html`<div style="${style(content.categorySize)}">${line.category_name}</div>`}
-        ${!!content.showSpec && spec && html`<div style="${style(content.specSize)}">${spec}</div>`}
-        ${!!content.showDate && html`<div style="${style(content.dateSize)}">${formatDate(new Date(), 'MM-DD HH:mm')}</div>`}
+        ${!!content.showCategory && line.category_name && html`<div style="${style(content.categorySize, allBold)}">${line.category_name}</div>`}
+        ${!!content.showSpec && spec && html`<div style="${style(content.specSize, allBold)}">${spec}</div>`}
+        ${!!content.showDate && html`<div style="${style(content.dateSize, allBold)}">${formatDate(new Date(), 'MM-DD HH:mm')}</div>`}
       </body>
     </html>`.markup
 }

@@ -1,10 +1,17 @@
 import type { Id } from '@/common/id'
 import { isRecord, parseJson, readRecord } from '@/common/json'
+import { storedPaper } from '@/common/papers'
 import { networkPort, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
 import type { GuardedStatement } from '@/common/sql'
 import { updateById } from '@/ui/lib/sql'
 import { cloudProblem, readCloudConfig, type CloudConfig } from './cloudServices'
-import { insertPrinter, protectedConfig, type StoredPrinter } from './printers'
+import {
+  insertPrinter,
+  printsPages,
+  protectedConfig,
+  systemProblem,
+  type StoredPrinter,
+} from './printers'
 
 interface ConnectionConfig {
   /** The name of a serial port, or the TCP port of a page printer. */
@@ -94,30 +101,34 @@ export const isOnNetwork = ({ connection_type }: PrinterDraft) =>
 export const addressOf = (draft: PrinterDraft) =>
   draft.print_mode === 'escpos' ? draft.escpos : draft.connection
 
-export const needsDeviceName = ({ connection_type, print_mode }: PrinterDraft) =>
-  connection_type === 'usb' && print_mode === 'html'
+export const needsDeviceName = ({ print_mode, type }: PrinterDraft) => printsPages(print_mode, type)
 
 const lacksUsbIds = ({ vendorId, productId }: PrinterConfig) => !vendorId || !productId
 
-/** Why the draft can't be saved. */
+function deviceProblem({ connection_type: type, connection, escpos }: PrinterDraft) {
+  if (type === 'usb' && lacksUsbIds(escpos)) return '请填写USB打印机的VID和PID'
+  if (deviceTypes[type] === 'network' && !escpos.ip) return '请输入IP地址'
+  if (type === 'serial' && !connection.port) return '请输入串口号'
+  if (type === 'bluetooth' && !connection.port) return '请输入蓝牙打印机的虚拟串口号（如 COM3）'
+  return systemProblem(type)
+}
+
+/** Why the draft can't be saved: it lacks what its print jobs will need. */
 export function draftProblem(draft: PrinterDraft): string | undefined {
-  const { connection_type: type, print_mode: mode, connection } = draft
+  const { print_mode: mode } = draft
   if (!draft.name) return '请输入打印机名称'
   // Printers of old have a purpose that is no longer offered, and keep it.
   if (draft.id === undefined && !draft.type) return '请选择打印机用途'
-  if (mode === 'cloud') return cloudProblem(draft.cloud)
-  if (needsDeviceName(draft) && !draft.device_name) return '请输入USB设备名称'
-  if (type === 'usb' && mode === 'escpos' && lacksUsbIds(draft.escpos)) {
-    return '请填写USB打印机的VID和PID'
+  const problem =
+    (mode === 'cloud' && cloudProblem(draft.cloud)) || (mode === 'escpos' && deviceProblem(draft))
+  if (problem) return problem
+  if (needsDeviceName(draft) && !draft.device_name.trim()) {
+    return draft.connection_type === 'usb' ? '请输入USB设备名称' : '请输入系统打印机名称'
   }
-  if (isOnNetwork(draft) && !addressOf(draft).ip) return '请输入IP地址'
-  if (type === 'serial' && !connection.port) return '请输入串口号'
-  if (type === 'bluetooth' && !connection.port) return '请输入蓝牙打印机的虚拟串口号（如 COM3）'
 }
 
 export function savePrinter(draft: PrinterDraft, now: string): GuardedStatement {
   const { id, name, type, device_name, connection_type, print_mode, paper_size } = draft
-  const custom = { size: 'custom', width: draft.custom_width, height: draft.custom_height }
   const row = {
     name,
     type,
@@ -125,7 +136,7 @@ export function savePrinter(draft: PrinterDraft, now: string): GuardedStatement 
     connection_type,
     connection_config: JSON.stringify(draft.connection),
     print_mode,
-    paper_size: paper_size === 'custom' ? JSON.stringify(custom) : paper_size,
+    paper_size: storedPaper(paper_size, draft.custom_width, draft.custom_height),
     dpi: draft.dpi || 300,
   }
   const config = { escpos: escposConfig(draft), cloud: draft.cloud }[print_mode] ?? null

@@ -52,7 +52,9 @@ describe('the editor', () => {
     [{ escpos: { vendorId: '0483' } }, '请填写USB打印机的VID和PID'],
     [{ print_mode: 'html' }, '请输入USB设备名称'],
     [{ connection_type: 'wifi', connection: { ip: '10.0.0.5' } }, '请输入IP地址'],
-    [{ connection_type: 'wifi', print_mode: 'html', escpos: { ip: '10.0.0.5' } }, '请输入IP地址'],
+    [{ connection_type: 'wifi', print_mode: 'html' }, '请输入系统打印机名称'],
+    [{ connection_type: 'wifi', print_mode: 'html', device_name: 'XP-80' }, undefined],
+    [{ type: 'label', escpos: { vendorId: 1155, productId: 22339 } }, '请输入USB设备名称'],
     [{ connection_type: 'serial', connection: {} }, '请输入串口号'],
     [
       { connection_type: 'bluetooth', connection: { address: '00:11' } },
@@ -73,7 +75,8 @@ describe('the editor', () => {
       },
       undefined,
     ],
-    [{ connection_type: 'system', print_mode: 'html' }, undefined],
+    [{ connection_type: 'system', print_mode: 'html' }, '请输入系统打印机名称'],
+    [{ connection_type: 'system' }, '系统打印机只能用HTML打印，请更改打印方式或连接方式'],
   ])('%j: %s', (fields, problem) => {
     const draft = { ...newPrinterDraft(), name: '前台', type: 'cashier', ...fields }
     expect(draftProblem(draft)).toBe(problem)
@@ -180,7 +183,9 @@ describe('a wizard', () => {
     [{ productId: '22304' }, '请输入 VID 和 PID'],
     [{ connectionType: 'network' }, '请输入 IP 地址'],
     [{ connectionType: 'serial' }, '请选择串口'],
-    [{ printMode: 'html' }, '请选择系统打印机'],
+    [{ printMode: 'html', vendorId: '' }, '请选择系统打印机'],
+    [{ printerType: 'label' }, '请选择系统打印机'],
+    [{ connectionType: 'system' }, '系统打印机只能用HTML打印，请更改打印方式或连接方式'],
   ])('%j: %s', (fields, problem) => {
     expect(wizardProblem(form(fields))).toBe(problem)
   })
@@ -196,7 +201,9 @@ describe('a wizard', () => {
       { type: 'serial', port: 'COM3', baudRate: 115200 },
     ],
   ])('saves %j as a printer that reaches it', (fields, device) => {
-    const row = write(saveWizardPrinter(form(fields), now))
+    const paper = { paperSize: 'custom', customWidth: 58 }
+    const row = write(saveWizardPrinter(form({ ...fields, ...paper }), now))
+    expect(row.paper_size).toBe('{"size":"custom","width":58,"height":200}')
     expect(buildPrinterConfigFromRow(row)).toMatchObject(device)
     expect(isOnNetwork(draftOf(row))).toBe('ip' in device)
   })

@@ -33,6 +33,14 @@ const connectionLabels: Record<string, string | undefined> = {
 
 export const connectionTypeLabel = (type: string): string => connectionLabels[type] ?? type
 
+/** Pages reach a printer through the system, by its name there, and every label is a page. */
+export const printsPages = (mode: string | null, purpose: string | null): boolean =>
+  mode === 'html' || purpose === 'label'
+
+/** The system's printers take no ESC/POS commands. */
+export const systemProblem = (connection: string): string | undefined =>
+  connection === 'system' ? '系统打印机只能用HTML打印，请更改打印方式或连接方式' : undefined
+
 /** A cloud printer's row keeps a connection that nothing uses. */
 export const connectionOf = ({ print_mode, connection_type }: StoredPrinter): string =>
   print_mode === 'cloud' ? '云打印' : (connectionLabels[connection_type ?? ''] ?? 'USB')

@@ -42,7 +42,7 @@ export function suggestedDraft(suggestion: Suggestion): PrinterDraft {
     ...usual,
     name,
     type: guessPrinterType(name, paper_size),
-    device_name: suggestion.system_printer_name || name,
+    device_name: suggestion.system_printer_name ?? '',
     connection_type,
     print_mode,
     paper_size: paper_size || usual.paper_size,

@@ -18,6 +18,8 @@ export interface TemplateField {
   /** A field without one is edited only as JSON. */
   control?: Control
   hint?: string
+  /** What prints while a layout does not say. */
+  unset?: boolean
   /** The switch that must be on for the control to be shown. */
   under?: string
   /** No printout uses it. */
@@ -102,6 +104,7 @@ const fontBold: TemplateField = {
   path: 'fontBold',
   label: '字体加粗',
   control: { kind: 'switch' },
+  unset: true,
   hint: '全体字体是否加粗',
 }
 const type = (fontSize: number) => [

@@ -1,4 +1,5 @@
 import { formatAmount } from '@/common/money'
+import { paperOf } from '@/common/papers'
 import { formatSlashDateTime } from '@/common/time'
 import { html, type Markup } from '@/ui/lib/html'
 import { row, ruler } from './documents'
@@ -67,18 +68,24 @@ export const cloudTestText = (storeName: string, printerName: string) =>
     '测试成功！',
   ].join('\n')
 
-export function simpleTestPage(printerName: string, pageSize: string): string {
+const codeBlock = (picture: string) =>
+  html`<div style="margin:20px 0"><img src="${picture}" /></div>`
+
+/** `codes` are pictures. */
+export function simpleTestPage(printerName: string, pageSize: string, codes: string[] = []) {
+  const { width, height } = paperOf(pageSize)
+  const size = pageSize.startsWith('{') ? `${width} × ${height} mm` : pageSize
   const divider = html`<hr style="border-top-width:2px" />`
   return testPage(
-    `width:${pageSize === '80mm' ? 302 : 219}px;margin:0;padding:20px;font-size:14px;text-align:center`,
+    `width:${width}mm;margin:0;padding:20px;font-size:14px;text-align:center`,
     html`<h1 style="margin:20px 0;font-size:24px">打印测试页</h1>
       ${divider}
       <p>打印机: ${printerName}</p>
-      <p>纸张尺寸: ${pageSize}</p>
+      <p>纸张尺寸: ${size}</p>
       <p>测试时间: ${now()}</p>
       ${divider}
       <p style="color:green;font-weight:bold">✓ 打印测试成功</p>
-      ${divider}
+      ${divider} ${codes.map(codeBlock)}
       <p>如果您能看到此页面，说明打印机连接正常。</p>`,
   )
 }
@@ -133,6 +140,6 @@ export const combinedTestPage = (
         ¥ ${formatAmount(sale.amount)}
       </div>
       <hr />
-      ${codes.map((code) => html`<div style="margin:20px 0"><img src="${code}" /></div>`)}
+      ${codes.map(codeBlock)}
       <div style="margin-top:20px;font-size:12px;color:#666">感谢您的惠顾，欢迎再次光临！</div>`,
   )

@@ -1,11 +1,14 @@
+import { storedPaper } from '@/common/papers'
 import { hexDigits, normalizeUsbId, type PrinterConfig } from '@/common/printerConfig'
 import type { Brand } from './brands'
-import { insertPrinter } from './printers'
+import { insertPrinter, printsPages, systemProblem } from './printers'
 
 export const newWizardForm = ({ usbModels: [usual] }: Brand) => ({
   name: '',
   printerType: 'cashier',
   paperSize: '80mm',
+  customWidth: 80,
+  customHeight: 200,
   connectionType: 'usb' as 'usb' | 'network' | 'serial' | 'system',
   vendorId: hexDigits(usual.vendorId, 4),
   productId: hexDigits(usual.productId, 4),
@@ -19,18 +22,25 @@ export const newWizardForm = ({ usbModels: [usual] }: Brand) => ({
 
 export type WizardForm = ReturnType<typeof newWizardForm>
 
-/** Pages reach a printer only through the system, however it is plugged in. */
-export const needsSystemPrinter = ({ connectionType, printMode }: WizardForm) =>
-  connectionType === 'system' || printMode === 'html'
+export const needsSystemPrinter = ({ printMode, printerType }: WizardForm) =>
+  printsPages(printMode, printerType)
+
+export const paperOfForm = ({ paperSize, customWidth, customHeight }: WizardForm) =>
+  storedPaper(paperSize, customWidth, customHeight)
 
 const isUsbId = (text: string) => /^(0x)?[\da-f]{1,4}$/i.test(text.trim())
 
-export function wizardProblem(form: WizardForm): string | undefined {
-  const type = form.connectionType
-  if (!form.name) return '请输入打印机名称'
+function deviceProblem({ connectionType: type, ...form }: WizardForm) {
   if (type === 'usb' && ![form.vendorId, form.productId].every(isUsbId)) return '请输入 VID 和 PID'
   if (type === 'network' && !form.ip) return '请输入 IP 地址'
   if (type === 'serial' && !form.portName) return '请选择串口'
+  return systemProblem(type)
+}
+
+export function wizardProblem(form: WizardForm): string | undefined {
+  if (!form.name) return '请输入打印机名称'
+  const problem = form.printMode === 'escpos' && deviceProblem(form)
+  if (problem) return problem
   if (needsSystemPrinter(form) && !form.systemPrinterName) return '请选择系统打印机'
 }
 
@@ -58,7 +68,7 @@ export function saveWizardPrinter(form: WizardForm, now: string) {
     connection_type: form.connectionType,
     connection_config: JSON.stringify(connection),
     print_mode: form.printMode,
-    paper_size: form.paperSize,
+    paper_size: paperOfForm(form),
   }
   const config = { type: form.connectionType, ...connection }
   return insertPrinter(row, form.printMode === 'escpos' ? config : null, now)

@@ -57,13 +57,11 @@ export const cashierKeys = {
 export interface UpgradeRule {
   level_id: Id
   level_name: string
-  required_amount: number
+  /** Null for a level that no consumption reaches. */
+  required_amount: number | null
   /** Tenths. Only shown: a sale takes the discount of the level itself. */
   discount: number
 }
-
-export const upgradeRules = (otherwise: UpgradeRule[]) =>
-  list(otherwise, isRecord, '解析升级规则失败:')
 
 export const defaultGreeting = '祝您生日快乐！今天消费享受特别折扣！'
 
@@ -78,12 +76,7 @@ export const memberKeys = {
   points_ratio: decimal(1, aboveZero),
   points_deduction_ratio: decimal(100, aboveZero),
   enable_auto_upgrade: onIfTrue,
-  member_upgrade_rules: upgradeRules([
-    { level_id: 1, level_name: '普通会员', required_amount: 0, discount: 10 },
-    { level_id: 2, level_name: '银卡会员', required_amount: 1000, discount: 9.5 },
-    { level_id: 3, level_name: '金卡会员', required_amount: 5000, discount: 9 },
-    { level_id: 4, level_name: 'VIP会员', required_amount: 10000, discount: 8.5 },
-  ]),
+  member_upgrade_rules: list<UpgradeRule>([], isRecord, '解析升级规则失败:'),
 }
 
 export const customerNoKeys = {

@@ -1,5 +1,6 @@
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
+import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
@@ -16,11 +17,11 @@ export interface OfferedDish extends Dish {
 export const readOfferedDishes = (query: QueryRows) =>
   readRows<OfferedDish>(
     query,
-    `SELECT d.id, d.name, d.price, d.status, d.category_id, d.is_weight, d.unit, d.stock_enabled,
-            d.stock, d.time_limit, c.name AS category_name,
-            d.id IN (SELECT dish_id FROM dish_spec_groups WHERE status = 1) AS has_specs
-     FROM dishes d LEFT JOIN dish_categories c ON c.id = d.category_id
-     WHERE d.status = 1 ORDER BY d.category_id, d.sort, d.id`,
+    `SELECT dishes.id, dishes.name, price, dishes.status, category_id, is_weight, unit,
+            stock_enabled, stock, time_limit, c.name AS category_name, ${lacksSpecsSql} AS lacks_specs,
+            dishes.id IN (SELECT dish_id FROM dish_spec_groups WHERE status = 1) AS has_specs
+     FROM dishes LEFT JOIN dish_categories c ON c.id = category_id
+     WHERE dishes.status = 1 ORDER BY category_id, dishes.sort, dishes.id`,
   )
 
 export async function buildAddDishStatements(

@@ -98,6 +98,23 @@ test('fees, gift and coupon follow the dishes', async () => {
   expect(price.value.finalAmount).toBe(74.8)
 })
 
+test('no coupon is used up for nothing', async () => {
+  db.exec(`DELETE FROM full_reduce_activities;
+    INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount) VALUES ('满百减二十', 100, 20);
+    UPDATE coupons SET condition_amount = 0`)
+  const { cart, memberCoupons, ...cashier } = await openPage()
+  cashier.applyMember({ id: 901, name: '王芳' })
+  cashier.addDishToCart({ dish: fish })
+  await settle()
+  cart.selectedCoupon = memberCoupons.value[0]
+  await cashier.settled()
+  expect(cart.selectedCoupon).not.toBeNull()
+  cashier.addDishToCart({ dish: fish })
+  await cashier.settled()
+  expect(cart.selectedCoupon).toBeNull()
+  expect(told).toContain('用券不再减免，已取消优惠券「满百减五」')
+})
+
 test('the price is right at once, and a settled cart has its gift', async () => {
   const { cart, price, ...cashier } = await openPage()
   cashier.addDishToCart({ dish: fish })
@@ -140,7 +157,7 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   await settle()
   expect(cart.cartItems).toHaveLength(2)
 
-  cashier.resetCart()
+  cashier.resetCart({ partyStays: true })
   await settle()
   cashier.undo()
   await settle()
@@ -182,7 +199,7 @@ describe('a happy hour', () => {
     at('16:59:50')
     let { price, ...cashier } = await openPage()
     const begin = async () => {
-      cashier.resetCart()
+      cashier.resetCart({ partyStays: true })
       await settle()
       cashier.addDishToCart({ dish: fish })
       // The checkout is pressed at once.

@@ -1,7 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
 import { messageOf } from '@/common/error'
-import { sameId } from '@/common/id'
 import { formatAmount } from '@/common/money'
 import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
@@ -10,7 +9,15 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
-import { emptyCart, isLeftOver, type CartState, type ResumedOrder } from '@/ui/lib/cart/cart'
+import {
+  beginNextOrder,
+  emptyCart,
+  endWithLastDish,
+  holdsUnstored,
+  isLeftOver,
+  type CartState,
+  type ResumedOrder,
+} from '@/ui/lib/cart/cart'
 import {
   canRedo,
   canUndo,
@@ -23,8 +30,10 @@ import {
 } from '@/ui/lib/cart/cartHistory'
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
+import { followFullGift } from '@/ui/lib/cart/fullGift'
 import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
+import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
 import { rereadAccount } from '@/ui/lib/members/members'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
@@ -40,10 +49,16 @@ import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
 
-/** The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand. */
-export function useCart(onEdited: () => void = () => {}) {
+/**
+ * The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand, and
+ * `findShortage` says why there is no more of a dish.
+ */
+export function useCart(
+  onEdited: () => void = () => {},
+  findShortage: (line: CartLine, more: number) => string | undefined = () => undefined,
+) {
   const cart: CartState = reactive(emptyCart())
-  const { rules, rulesKnown, readRules } = usePricingRules()
+  const { rules, rulesKnown, readRules, withdrawFullGift } = usePricingRules()
   const memberCoupons = shallowRef<MemberCoupon[]>([])
   const history = shallowReactive(newHistory())
 
@@ -77,20 +92,13 @@ export function useCart(onEdited: () => void = () => {}) {
     { deep: true },
   )
 
-  watch(
-    [() => cart.cartItems.length > 0, () => cart.resumedOrderNo],
-    ([hasLines, resumedOrderNo]) => {
-      if (!hasLines) {
-        cart.isFreeOrder = false
-        if (!resumedOrderNo) cart.orderTime = null
-        return
-      }
-      cart.newOrderNo ??= generateOrderNo()
-      cart.orderTime ??= localNow()
-      // The till stays on this page all day, while promotions begin and end, and fees change.
-      readRules(beginningOf(cart))
-    },
-  )
+  watch([() => cart.cartItems.length > 0, () => cart.resumedOrderNo], ([hasLines]) => {
+    if (!hasLines) return endWithLastDish(cart)
+    cart.newOrderNo ??= generateOrderNo()
+    cart.orderTime ??= localNow()
+    // The till stays on this page all day, while promotions begin and end, and fees change.
+    readRules(beginningOf(cart))
+  })
 
   watch(
     () => cart.currentMember,
@@ -106,31 +114,53 @@ export function useCart(onEdited: () => void = () => {}) {
     },
   )
 
-  watch(
-    () =>
-      cart.selectedCoupon && !meetsCouponThreshold(cart.selectedCoupon, price.value.originalAmount),
-    (tooLittle) => {
-      if (!tooLittle || !cart.selectedCoupon) return
-      const { name, condition_amount } = cart.selectedCoupon
-      cart.selectedCoupon = null
-      ElMessage.warning(`未满${condition_amount}元，已取消优惠券「${name || '优惠券'}」`)
-    },
-  )
+  /** Why the chosen coupon would be used up for nothing. */
+  const couponFault = computed(() => {
+    const coupon = cart.selectedCoupon
+    if (!coupon || !cart.cartItems.length) return ''
+    if (!meetsCouponThreshold(coupon, price.value.originalAmount)) {
+      return `未满${coupon.condition_amount}元`
+    }
+    return cart.isFreeOrder || price.value.isCouponIdle ? '用券不再减免' : ''
+  })
+  function dropIdleCoupon() {
+    if (!couponFault.value) return
+    ElMessage.warning(
+      `${couponFault.value}，已取消优惠券「${cart.selectedCoupon?.name || '优惠券'}」`,
+    )
+    cart.selectedCoupon = null
+  }
+  // Under the promotions of the cart before, it may only seem to take nothing off.
+  watch(couponFault, (fault) => fault && rulesKnown().then(dropIdleCoupon, () => {}))
 
-  async function followFullGift() {
+  const matchedGift = () => {
     const activity = price.value.matchedFullGift
-    const notice = await operations
-      .applyFullGift(dbQuery, cart, activity, price.value.marketingEligibleAmount, () =>
-        sameId(price.value.matchedFullGift?.id, activity?.id),
-      )
-      .catch((error) => console.error('读取满赠菜品失败:', error))
-    if (notice) succeed(notice)
+    return (
+      activity && {
+        activity,
+        quantity: fullGiftQuantity(activity, price.value.marketingEligibleAmount),
+      }
+    )
+  }
+  async function giveFullGift(): Promise<void> {
+    try {
+      const { given, missing } = await followFullGift(dbQuery, cart, matchedGift)
+      if (given) succeed(given)
+      if (missing) {
+        refuse(missing)
+        withdrawFullGift(cart.fullGiftId)
+        // It may have hidden a smaller one.
+        return giveFullGift()
+      }
+    } catch (error) {
+      console.error('读取满赠菜品失败:', error)
+    }
     onEdited()
   }
-  let giftFollowed: Promise<void> | undefined
+  let giftGiven: Promise<void> | undefined
   watch(
-    () => price.value.matchedFullGift?.id,
-    () => (giftFollowed = followFullGift()),
+    [() => matchedGift()?.activity.id, () => matchedGift()?.quantity],
+    () => (giftGiven = giveFullGift()),
   )
 
   /** Awaited before the cart is stored: an edit of a moment ago may still win or lose a gift. */
@@ -139,7 +169,8 @@ export function useCart(onEdited: () => void = () => {}) {
     await nextTick()
     await rulesKnown()
     await nextTick()
-    await giftFollowed
+    await giftGiven
+    dropIdleCoupon()
   }
 
   function addDishToCart({ dish, specData }: { dish: Dish; specData?: SpecData }) {
@@ -170,10 +201,13 @@ export function useCart(onEdited: () => void = () => {}) {
 
   function setLineQuantity(index: number, quantity: number) {
     const line = cart.cartItems[index]
-    const refusal = operations.setQuantity(cart, line, quantity, {
-      deleteServed: canDeleteServedDish(),
-      give: hasPermission('gift_dish'),
-    })
+    const more = quantity - line.quantity
+    const refusal =
+      (more > 0 && findShortage(line, more)) ||
+      operations.setQuantity(cart, line, quantity, {
+        deleteServed: canDeleteServedDish(),
+        give: hasPermission('gift_dish'),
+      })
     if (refusal) refuse(refusal)
     else onEdited()
   }
@@ -254,12 +288,14 @@ export function useCart(onEdited: () => void = () => {}) {
     onEdited()
   }
 
-  function resetCart() {
+  function resetCart(party: { partyStays: boolean }) {
     if (cart.resumedOrderNo) forgetOrderOfLines(history)
-    operations.resetCart(cart)
+    beginNextOrder(cart, party)
   }
 
-  function applyResumedOrder(order: ResumedOrder) {
+  async function applyResumedOrder(order: ResumedOrder) {
+    const question = '点菜单中有尚未下单或挂单的菜品，取单后将无法恢复。是否继续？'
+    if (holdsUnstored(cart) && !(await confirmAction(question, { title: '取单' }))) return
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
     succeed('取单成功')

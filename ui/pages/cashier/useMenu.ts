@@ -13,7 +13,7 @@ interface Named {
   name: string
 }
 
-/** What the till sells. The dishes follow what other windows do to them. */
+/** What the till sells. It follows what other windows and head office do to it. */
 export function useMenu() {
   const dishes = shallowRef<Dish[]>([])
   const combos = shallowRef<Combo[]>([])
@@ -40,7 +40,7 @@ export function useMenu() {
   const load = () =>
     Promise.all([loadDishes(), read(combos, readCombosOnSale), read(tags, readTagsInUse)])
 
-  useHostEvent('dish:changed', () => void loadDishes())
+  useHostEvent('dish:changed', () => void load())
 
   return { dishes, combos, categories, tags, loaded, load, loadDishes }
 }

@@ -11,7 +11,7 @@ import { canDeleteServedDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
-import { clearMember, needsServedRight } from '@/ui/lib/cart/cartOperations'
+import { needsServedRight } from '@/ui/lib/cart/cartOperations'
 import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import {
   clearedTooLateMessage,
@@ -25,6 +25,7 @@ import {
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { orderNoTaken } from '@/ui/lib/plainReason'
+import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
 import { deleteOpenOrder } from './deleteOpenOrder'
 import type { useCart } from './useCart'
 
@@ -98,7 +99,7 @@ export function useOpenOrders(
       succeed(`下单成功！订单号：${orderNo}`)
       if (cart.currentTable) announceTables()
       void autoPrintKitchenOrder(orderNo)
-      resetCart()
+      resetCart({ partyStays: true })
     })
 
   const holdOrder = () =>
@@ -110,14 +111,10 @@ export function useOpenOrders(
       const orderNo = await store('pending')
       succeed('挂单成功')
       if (wasPlaced) void autoPrintKitchenOrder(orderNo)
-      resetCart()
+      resetCart({ partyStays: true })
     })
 
-  function leaveOrder() {
-    resetCart()
-    cart.currentTable = null
-    clearMember(cart)
-  }
+  const leaveOrder = () => resetCart({ partyStays: false })
 
   const clearCart = () =>
     exclusively('清空失败：', async () => {
@@ -142,7 +139,7 @@ export function useOpenOrders(
       leaveOrder()
     })
 
-  const reuseLastOrder = (dishes: Dish[]) =>
+  const reuseLastOrder = (dishes: Dish[], stock: StockSettings) =>
     exclusively('复用上一单失败：', async () => {
       if (hasCombo(cart.cartItems)) {
         return refuse('已选择套餐，不能再添加其他菜品')
@@ -153,7 +150,7 @@ export function useOpenOrders(
       if (!order.lines.length) return refuse('该订单没有商品')
       const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
       if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
-      const { added, warnings } = reuseOrder(cart, order, dishes)
+      const { added, warnings } = reuseOrder(cart, order, dishes, stock)
       for (const warning of warnings) refuse(warning)
       succeed(`已添加 ${added} 个商品到购物车`)
       onEdited()

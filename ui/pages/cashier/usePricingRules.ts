@@ -1,4 +1,5 @@
 import { computed } from 'vue'
+import { sameId, type Id } from '@/common/id'
 import { dbQuery } from '@/ui/core/database'
 import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
@@ -61,10 +62,19 @@ export function usePricingRules() {
     if (!fees.loaded.value) fees.data.value = await readFeeConfigs(dbQuery)
   }
 
+  /** Its gift can't be given now, and must not be promised. */
+  function withdrawFullGift(id: Id | null) {
+    const { fullGiftActivities, ...others } = offers.data.value
+    offers.data.value = {
+      ...others,
+      fullGiftActivities: fullGiftActivities.filter((activity) => !sameId(activity.id, id)),
+    }
+  }
+
   const rules = computed<PricingRules>(() => ({
     ...offers.data.value,
     feeConfigs: fees.data.value,
     seatedTables: seated.data.value,
   }))
-  return { rules, rulesKnown, readRules }
+  return { rules, rulesKnown, readRules, withdrawFullGift }
 }

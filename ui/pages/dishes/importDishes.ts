@@ -2,6 +2,7 @@ import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
+import { confirmAction } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { tellFound, writeOnce, type Attempt } from '@/ui/core/writeOnce'
 import { planImport, type ImportedDish } from '@/ui/lib/menu/dishImport'
@@ -26,8 +27,12 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
     fail('导入失败：', messageOf(error)),
   )
   if (!plan) return false
-  const { statements, skipped } = plan
+  const { statements, skipped, known } = plan
   if (!statements.length) return fail('导入失败：', named(skipped).join('；'))
+  const question = `${statements.length} 条数据中有 ${known} 条的菜品已经存在（分类和名称相同），导入后会重复。仍要全部导入吗？`
+  if (known && !(await confirmAction(question, { title: '重名提示', confirm: '仍要导入' }))) {
+    return false
+  }
 
   const watch = () => watchForRow(dbQuery, 'dishes', { sql: '+created_at = ?', params: [now] })
   try {

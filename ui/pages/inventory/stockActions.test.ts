@@ -64,6 +64,19 @@ test('a count sets the dishes that differ, and leaves the others to their sales'
   ])
 })
 
+test('a remark is kept when its field is left, while the count is open', async () => {
+  const { lines, saveCheckItemRemark } = await openCount()
+  const remarks = () => rows('SELECT remark FROM stock_check_items WHERE dish_id = 2')
+  await saveCheckItemRemark(Object.assign(lines.value[1], { remark: ' 缺两罐 ' }))
+  expect(remarks()).toEqual([{ remark: '缺两罐' }])
+  db.exec("UPDATE stock_checks SET status = 'cancelled'")
+  await saveCheckItemRemark(Object.assign(lines.value[1], { remark: '' }))
+  expect([remarks(), told]).toEqual([
+    [{ remark: '缺两罐' }],
+    [expect.stringContaining('盘点任务状态已变化')],
+  ])
+})
+
 test('counts reach lines that a pull has renewed', async () => {
   const { count } = await openCount()
   db.exec('UPDATE stock_check_items SET id = id + 100')

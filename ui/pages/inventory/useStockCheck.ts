@@ -12,6 +12,7 @@ import {
   isCounted,
   readStockCheck,
   saveCount,
+  saveRemark,
   type CheckLine,
   type StockCheck,
 } from '@/ui/lib/menu/stockChecks'
@@ -43,7 +44,6 @@ export function useStockCheck() {
   let saving: Promise<unknown> = Promise.resolve()
 
   async function storeCount(line: TypedLine, count: number | null) {
-    const { remark } = line
     const saved =
       count !== null &&
       mayManage() &&
@@ -51,14 +51,24 @@ export function useStockCheck() {
         write: saveCount(line, count, localNow()),
         failure: '保存盘点数量失败：',
       }))
-    if (saved) Object.assign(line, { actual_stock: count, stored_remark: remark })
+    if (saved) line.actual_stock = count
     else line.typed = line.actual_stock
+  }
+
+  async function storeRemark(line: TypedLine) {
+    const { remark } = line
+    if (!mayManage()) return
+    if (await act({ write: saveRemark(line), failure: '保存备注失败：' })) {
+      line.stored_remark = remark
+    }
   }
 
   function saveCheckItemCount(line: TypedLine) {
     const count = line.typed
     return (saving = saving.then(() => storeCount(line, count)))
   }
+
+  const saveCheckItemRemark = (line: TypedLine) => (saving = saving.then(() => storeRemark(line)))
 
   async function cancelStockCheck(): Promise<boolean> {
     if (!mayManage()) return false
@@ -94,6 +104,7 @@ export function useStockCheck() {
     differing,
     open,
     saveCheckItemCount,
+    saveCheckItemRemark,
     cancelStockCheck,
     completeStockCheck,
   }

@@ -9,6 +9,7 @@ import { headOfficeOnly } from '@/ui/lib/headOffice'
 import {
   countUses,
   deleteUnusedRule,
+  giverOf,
   isActivityKind,
   saveRule,
   switchRule,
@@ -16,7 +17,7 @@ import {
   type RuleKind,
 } from '@/ui/lib/marketing/rules'
 import { countTargets, grantObstacle, grantStatements } from '@/ui/lib/members/couponGrants'
-import { readCouponTemplate } from '@/ui/lib/members/coupons'
+import { isVoucherTemplate, readCouponTemplate } from '@/ui/lib/members/coupons'
 import { buildMemberFilter, phoneFilter } from '@/ui/lib/members/memberList'
 import { noSuchRow, type SqlRow } from '@/ui/lib/sql'
 import { kindNames } from './kinds'
@@ -88,8 +89,13 @@ function disablingTexts(kind: RuleKind, uses: number) {
 
 export async function deleteOrDisableRule(kind: RuleKind, rule: Rule, reload: Reload) {
   if (!(await mayChange(rule))) return false
+  if ('type' in rule && isVoucherTemplate(rule)) {
+    return refuse('储值赠送的抵扣券按该优惠券发放，不能删除')
+  }
   let uses: number
   try {
+    const giver = kind === 'coupons' && (await giverOf(dbQuery, rule.id))
+    if (giver) return refuse(`${giver}在发放该优惠券，不能删除`)
     uses = await countUses(dbQuery, kind, rule.id)
   } catch (error) {
     return fail('删除失败：', messageOf(error))

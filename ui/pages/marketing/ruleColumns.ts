@@ -3,7 +3,7 @@ import { formatDate, inTenths, type Tone } from '@/ui/lib/format'
 import { getFullGiftDescription } from '@/ui/lib/marketing/promotionMatches'
 import { daysOf } from '@/ui/lib/marketing/promotions'
 import { readIds, type Dated, type Rule, type RuleKind, type Timed } from '@/ui/lib/marketing/rules'
-import { giftOf } from '@/ui/lib/members/recharge'
+import { describeGift, giftOf } from '@/ui/lib/members/recharge'
 
 /** A cell holds a tag, a text or both. */
 export interface Column<Row> {
@@ -73,6 +73,9 @@ const rechargeTags: Record<string, [string, Tone]> = {
   cash: ['赠送金额', 'success'],
   points: ['赠送积分', 'warning'],
   coupon: ['赠送优惠券', 'primary'],
+  dish: ['赠送菜品', 'success'],
+  item: ['赠送实物', 'success'],
+  voucher: ['赠送抵扣券', 'primary'],
 }
 
 export const ruleColumns: { [Kind in RuleKind]: Column<Rule<Kind>>[] } = {
@@ -95,9 +98,9 @@ export const ruleColumns: { [Kind in RuleKind]: Column<Rule<Kind>>[] } = {
       label: '赠送内容',
       width: 200,
       text(row) {
-        const { amount, points, couponName } = giftOf(row)
-        const texts = { cash: `赠送¥${amount}`, points: `赠送${points}积分`, coupon: couponName }
-        return texts[row.gift_type as keyof typeof texts] ?? ''
+        if (row.gift_type === 'coupon') return giftOf(row).couponName
+        const gift = describeGift(row)
+        return gift && `赠送${gift}`
       },
     },
   ],

@@ -3,9 +3,8 @@ import type { Connection } from '@/host/db/connection'
 import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { useUserStore } from '@/ui/core/staff/user'
-import { presentLevel } from '@/ui/lib/members/accounts'
 import type { BatchCoupon } from '@/ui/lib/members/couponGrants'
-import { readLevels } from '@/ui/lib/members/levels'
+import { levelOf, readLevels } from '@/ui/lib/members/levels'
 import type { MemberGift } from '@/ui/lib/members/memberGifts'
 import type { Member } from '@/ui/lib/members/memberList'
 import { loadExchangeItems } from '@/ui/lib/members/pointsExchange'
@@ -111,11 +110,14 @@ test('a recharge that was refused can be tried again, and names a coupon that is
   db.exec('UPDATE members SET status = 0')
   await submitRecharge(attempt, member(), recharge, rule)
   db.exec('UPDATE members SET status = 1')
-  await submitRecharge(attempt, member(), recharge, rule)
+  await submitRecharge(attempt, member(), { ...recharge, giftAmount: 10_000 }, rule)
   expect(told).toEqual([
     '充值失败：会员不存在或已注销，无法充值',
     '充值成功',
-    expect.stringContaining('「茶券」'),
+    { message: expect.stringContaining('「茶券」'), duration: 0, showClose: true },
+  ])
+  expect(all('operation_logs')).toMatchObject([
+    { employee_id: 1, type: 'fund', details: expect.stringMatching(/王芳.*10000.*茶券/) },
   ])
 })
 
@@ -164,9 +166,9 @@ describe('the member form', () => {
   test.each([
     [{ level_id: 2, level: '金卡会员' }, 2],
     [{ level_id: null, level: '金卡会员' }, 3],
-    [{ level_id: null, level: '黑卡' }, 1],
-  ])('opens %j with level %d', async (stored, id) => {
-    expect(presentLevel(stored, await readLevels(dbQuery))?.id).toBe(id)
+    [{ level_id: null, level: '黑卡' }, undefined],
+  ])('takes %j for level %s', async (stored, id) => {
+    expect(levelOf(stored, await readLevels(dbQuery))?.id).toBe(id)
   })
 })
 

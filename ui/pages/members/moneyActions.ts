@@ -1,7 +1,7 @@
-import { ElMessage } from 'element-plus'
 import { formatAmount, yuanText } from '@/common/money'
-import { act, fail } from '@/ui/core/actions'
+import { act, fail, leaveToStaff } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
+import { logStatement } from '@/ui/core/staff/operationLog'
 import { canRefundBalance } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId } from '@/ui/core/staff/user'
 import {
@@ -15,6 +15,7 @@ import {
 import type { Member } from '@/ui/lib/members/memberList'
 import { exchangeStatements, isExchanged, type ExchangeItem } from '@/ui/lib/members/pointsExchange'
 import {
+  describeRecharge,
   giftOf,
   rechargeStatements,
   type Recharge,
@@ -47,15 +48,19 @@ export async function submitRecharge(
   recharge: Recharge,
   rule: RechargeGiftRule | null,
 ): Promise<boolean> {
+  const who = `${member.name ?? ''}（${member.phone}）`
   const done = await act({
-    write: async () =>
-      rechargeStatements(dbQuery, await bookOnce(attempt, 'RCG', member), recharge, rule),
+    write: async () => [
+      ...rechargeStatements(await bookOnce(attempt, 'RCG', member), recharge, rule),
+      logStatement(logged('会员充值', `会员充值：${who}，${describeRecharge(recharge, rule)}`)),
+    ],
     failure: '充值失败：',
     success: '充值成功',
   })
   // Such a rule names its coupon, but no template to issue it from.
   if (done && rule?.gift_type === 'coupon') {
-    ElMessage.warning(`本次充值应赠送「${giftOf(rule).couponName}」，请在营销管理中手动发放`)
+    const { couponName } = giftOf(rule)
+    leaveToStaff(`会员${who}本次充值应赠送「${couponName}」，请在营销管理中手动发放`)
   }
   return done
 }
@@ -72,7 +77,7 @@ export async function submitBalanceRefund(
   const voiding = gift > 0 ? `，同时剩余赠送金 ${yuanText(gift)} 将全部作废` : ''
   return act({
     question: {
-      text: `确定要为会员"${name}"退款 ¥${amount} 吗${voiding}？此操作不可撤销！`,
+      text: `确定要为会员"${name}"退款 ¥${amount} 吗${voiding}？此操作不可撤销！\n\n充值时赠送的积分、优惠券和赠品不会收回。`,
       title: '确认退款',
       confirm: '确认退款',
       danger: true,

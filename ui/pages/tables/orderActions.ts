@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
-import { fenText, yuanText } from '@/common/money'
+import { fenText, roundQuantity, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, refuse, succeed } from '@/ui/core/actions'
@@ -109,8 +109,11 @@ export async function submitAddDishes(
   lines: CartLine[],
   dishes: Dish[],
 ) {
-  for (const { id, name, quantity } of lines) {
+  for (const { id, name } of lines) {
     const stock = stockOf(dishes, id) ?? Infinity
+    const quantity = roundQuantity(
+      lines.reduce((sum, line) => sum + (sameId(line.id, id) ? line.quantity : 0), 0),
+    )
     if (quantity > stock) return refuse(`「${name}」库存不足（剩 ${stock}，需 ${quantity}）`)
     const dish = dishes.find((each) => sameId(each.id, id))
     if (dish && !isInSaleWindow(dish)) return refuse(`「${name}」现在是非售卖时段`)

@@ -1,4 +1,5 @@
 import { formatAmount } from '@/common/money'
+import { paperOf } from '@/common/papers'
 import type { PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import { totalsOf, type OrderData, type PrintNotice } from '@/host/services/printing/printJob'
@@ -11,8 +12,9 @@ const log = createLogger('ESC/POS')
 type PaperSize = string | null
 
 const WIDTH = 34
-const DIVIDER = '-'.repeat(32)
-const DOUBLE_DIVIDER = '='.repeat(32)
+
+const divider = (character: string, paperSize?: PaperSize) =>
+  character.repeat(Math.min(32, paperOf(paperSize).columns))
 
 function yuan(amount: number | undefined, name: string): string {
   if (!Number.isFinite(amount)) throw new Error(`打印内容缺少金额：${name}`)
@@ -29,6 +31,7 @@ function linesOf(order: OrderData) {
 /** The padding counts characters, a Chinese one like any other; the ticket takes off what is over. */
 export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
   const items = linesOf(order)
+  const dashes = divider('-', paperSize)
   const ticket = new Ticket(paperSize)
     .fontA()
     .align('center')
@@ -37,7 +40,7 @@ export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     .line(order.storeName || 'Lumeno餐饮管理系统')
     .style('normal')
     .size('normal')
-    .line(DIVIDER)
+    .line(dashes)
     .align('left')
     .line(`订单号: ${order.orderNo || '-'}`)
   // A job of the old form has the number only for the kitchen.
@@ -53,7 +56,7 @@ export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     .line(`桌台号: ${order.tableName || '-'}`)
     .line(`时间: ${order.orderTime || '-'}`)
     .line(`收银员: ${order.cashier || '系统'}`)
-    .line(DIVIDER)
+    .line(dashes)
     .line('菜品明细:')
 
   for (const item of items) {
@@ -64,18 +67,19 @@ export function receiptTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     if (item.remark) ticket.line(`  备注: ${item.remark}`)
   }
 
-  ticket.line(DIVIDER)
+  ticket.line(dashes)
   totalsOf(order, yuan).forEach(({ label, text }, index, totals) => {
     if (index === totals.length - 1) ticket.style('bold').size('double')
     ticket.figures(`${label}:`.padStart(WIDTH - text.length - 1), ` ${text}`)
   })
-  ticket.style('normal').size('normal').line(DIVIDER)
+  ticket.style('normal').size('normal').line(dashes)
   if (order.paymentMethod) ticket.line(`支付方式: ${order.paymentMethod}`)
   return ticket.align('center').line().line('谢谢惠顾，欢迎再次光临！').line().line().cut()
 }
 
 function kitchenTicket(order: OrderData, paperSize?: PaperSize): Ticket {
   const items = linesOf(order)
+  const equals = divider('=', paperSize)
   const ticket = new Ticket(paperSize)
     .fontA()
     .align('center')
@@ -84,13 +88,13 @@ function kitchenTicket(order: OrderData, paperSize?: PaperSize): Ticket {
     .line('厨房单')
     .style('normal')
     .size('normal')
-    .line(DOUBLE_DIVIDER)
+    .line(equals)
     .align('left')
     .line(`订单号: ${order.orderNo || '-'}`)
     .line(`桌台: ${order.tableName || '-'}`)
     .line(`下单时间: ${order.orderTime || '-'}`)
     .line(`${order.customerNoLabel || '顾客编号'}: ${order.customerNo || '-'}`)
-    .line(DOUBLE_DIVIDER)
+    .line(equals)
     .style('bold')
     .size('double')
     .line('菜品清单')
@@ -110,18 +114,18 @@ function kitchenTicket(order: OrderData, paperSize?: PaperSize): Ticket {
   if (order.remark) ticket.size('double').line(`备注: ${order.remark}`).size('normal')
 
   return ticket
-    .line(DOUBLE_DIVIDER)
+    .line(equals)
     .line(`打印时间: ${formatSlashDateTime(new Date())}`)
     .line()
     .line()
     .cut()
 }
 
-export const noticeLines = (notice?: PrintNotice | null): string[] => [
+export const noticeLines = (notice?: PrintNotice | null, paperSize?: PaperSize): string[] => [
   notice?.title || '通知',
-  DIVIDER,
+  divider('-', paperSize),
   ...(notice?.lines ?? []),
-  DIVIDER,
+  divider('-', paperSize),
   notice?.timeText || formatSlashDateTime(new Date()),
 ]
 
@@ -143,16 +147,9 @@ export const printReceipt = (order: OrderData, config: PrinterConfig, paperSize?
 export const printKitchen = (order: OrderData, config: PrinterConfig, paperSize?: PaperSize) =>
   print(() => kitchenTicket(order, paperSize), config, 'ESC/POS打印厨房单失败:')
 
-/** How a notice names a dish and its quantity. */
-const DISH_LINE = /^(.+)( [x×] ?[\d.]+)$/
-
 export async function printLines(lines: unknown[], config: PrinterConfig, paperSize?: PaperSize) {
   const ticket = new Ticket(paperSize)
-  for (const line of lines.map(String)) {
-    const [, dish, quantity] = DISH_LINE.exec(line) ?? []
-    if (quantity) ticket.figures(dish, quantity)
-    else ticket.line(line)
-  }
+  for (const line of lines) ticket.noticeLine(String(line))
   return print(() => ticket.line().line().cut(), config, 'ESC/POS打印失败:')
 }
 

@@ -1,4 +1,5 @@
-import { columnsOf, figureLines, toGbk } from '@/host/services/printing/columns'
+import { paperOf } from '@/common/papers'
+import { figureLines, noticeLine, toGbk } from '@/host/services/printing/columns'
 import { withoutCommands } from '@/host/services/printing/plainText'
 
 const ESC = 0x1b
@@ -13,8 +14,11 @@ export class Ticket {
   readonly lines: string[] = []
 
   private doubled = false
+  private readonly columns: number
 
-  constructor(private readonly paperSize?: string | null) {}
+  constructor(paperSize?: string | null) {
+    this.columns = paperOf(paperSize).columns
+  }
 
   private command(...bytes: number[]): this {
     this.parts.push(Buffer.from(bytes))
@@ -50,9 +54,32 @@ export class Ticket {
 
   /** A line that ends in figures, which stay whole. */
   figures(label: string, ...figures: string[]): this {
-    const columns = columnsOf(this.paperSize) / (this.doubled ? 2 : 1)
+    const columns = this.doubled ? Math.floor(this.columns / 2) : this.columns
     for (const line of figureLines(columns, label, ...figures)) this.line(line)
     return this
+  }
+
+  /** A line that may name a dish and its quantity. */
+  noticeLine(text: string): this {
+    for (const line of noticeLine(this.columns, text)) this.line(line)
+    return this
+  }
+
+  /** Code 128. */
+  barcode(text: string): this {
+    const data = Buffer.from(`{B${text}`)
+    this.command(GS, 0x68, 80, GS, 0x77, 2, GS, 0x48, 2)
+    return this.command(GS, 0x6b, 73, data.length, ...data).line()
+  }
+
+  qrCode(text: string): this {
+    const step = (...bytes: number[]) =>
+      this.command(GS, 0x28, 0x6b, (bytes.length + 1) & 255, (bytes.length + 1) >> 8, 49, ...bytes)
+    step(65, 50, 0)
+    step(67, 6)
+    step(69, 49)
+    step(80, 48, ...Buffer.from(text))
+    return step(81, 48).line()
   }
 
   /** The feed brings the last line past the knife, also where the printer has none. */

@@ -6,6 +6,7 @@ export interface PrintTaskRow {
   id: Id
   printer_id: Id
   printer_name: string | null
+  paper_size: string | null
   print_type: string
   /** The request of the channel that runs the task, as JSON. */
   content: string
@@ -58,7 +59,7 @@ export function getQueue(db: Connection, { status = 'pending', limit = 50 }: Que
   const condition = status ? 'WHERE q.status = ?' : ''
   return db
     .prepare(
-      `SELECT q.*, p.name AS printer_name FROM print_queue q LEFT JOIN printers p ON p.id = q.printer_id
+      `SELECT q.*, p.name AS printer_name, p.paper_size FROM print_queue q LEFT JOIN printers p ON p.id = q.printer_id
        ${condition} ORDER BY q.priority DESC, q.created_at, q.id LIMIT ?`,
     )
     .all<PrintTaskRow>(...(status ? [status] : []), limit)

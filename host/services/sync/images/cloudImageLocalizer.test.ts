@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { imagesDir } from '@/host/services/images/imageManager'
@@ -9,6 +9,12 @@ import { localizeCloudImages, localNameFor } from './cloudImageLocalizer'
 
 const PICTURE = '/uploads/a.png'
 const MB = 1024 * 1024
+const JPEG = '\xff\xd8\xff'
+const bytes = (count: number): Trouble => {
+  const body = Buffer.alloc(count)
+  body.write(JPEG, 'latin1')
+  return { body }
+}
 
 async function tillWithPicture() {
   const till = await tillAndOffice()
@@ -38,10 +44,10 @@ test('one download serves every row that names the picture, and dirties none', a
   db.exec(`
     UPDATE dishes SET detail_images = '["${PICTURE}", "dishes/own.png", "/uploads/gone.png"]', local_modified = -1;
     INSERT INTO combo_packages (name, price, image) VALUES ('套餐', 9, '${office.account.serverUrl}${PICTURE}')`)
-  office.plan(PICTURE, { body: Buffer.from('picture') })
+  office.plan(PICTURE, bytes(3))
   await localize()
 
-  expect(readFileSync(join(imagesDir(), localPath), 'utf8')).toBe('picture')
+  expect(readFileSync(join(imagesDir(), localPath), 'latin1')).toBe(JPEG)
   expect(
     row('SELECT d.image, d.detail_images, c.image AS combo FROM dishes d, combo_packages c'),
   ).toEqual({
@@ -59,11 +65,10 @@ test('one download serves every row that names the picture, and dirties none', a
 })
 
 const redirect = (Location = PICTURE): Trouble => ({ status: 302, headers: { Location } })
-const bytes = (count: number): Trouble => ({ body: Buffer.alloc(count) })
 
 test.each([
-  ['three redirects', [redirect(), redirect(), redirect(), bytes(1)], true],
-  ['four redirects', [redirect(), redirect(), redirect(), redirect(), bytes(1)], false],
+  ['three redirects', [redirect(), redirect(), redirect(), bytes(3)], true],
+  ['four redirects', [redirect(), redirect(), redirect(), redirect(), bytes(3)], false],
   ['a redirect to nowhere', [redirect('http://[')], false],
   ['a redirect to a file', [redirect('file:///etc/passwd')], false],
   ['10 MB', [bytes(10 * MB)], true],
@@ -77,7 +82,9 @@ test.each([
 
 test.each<[string, Trouble, boolean]>([
   ['an outage', { drop: true }, true],
+  ['an overload', { status: 503 }, true],
   ['"not found"', { status: 404 }, false],
+  ['a page', { body: '<html>' }, false],
 ])('after %s in seven runs', async (_, trouble, recovers) => {
   const { office, db, localize, localPath, image } = await tillWithPicture()
   db.exec(`UPDATE dishes SET detail_images = '["${PICTURE}", "${PICTURE}"]'`)
@@ -85,14 +92,63 @@ test.each<[string, Trouble, boolean]>([
   for (let run = 0; run < 7; run++) await localize()
   expect(office.requests).toHaveLength(recovers ? 7 : 5)
 
-  office.rules.trouble = () => bytes(1)
+  office.rules.trouble = () => bytes(3)
   await localize()
   expect(image()).toBe(recovers ? localPath : PICTURE)
 })
 
+test('a till that was set up from a backup fetches the pictures that it shows', async () => {
+  const { office, db, localize, localPath } = await tillWithPicture()
+  office.rules.trouble = () => bytes(3)
+  await localize()
+  for (const isShown of [true, false]) {
+    rmSync(join(imagesDir(), localPath))
+    if (!isShown) db.exec('UPDATE dishes SET image = NULL')
+    expect(await localize()).toBe(isShown)
+    expect(existsSync(join(imagesDir(), localPath))).toBe(isShown)
+  }
+})
+
+test('a pull leaves the pictures on the menu, and fetches the new ones', async () => {
+  const { office, sync, image, localPath, row } = await tillWithPicture()
+  office.rules.trouble = ({ name }) => (name.startsWith('/uploads/') ? bytes(3) : undefined)
+  const id = office.add('dish', { name: '面', price: 9, image: PICTURE, detailImages: [PICTURE] })
+  await sync.pull()
+  await until(() => image() === localPath)
+  const noodles = () =>
+    row('SELECT image, detail_images, local_modified FROM dishes WHERE id = ?', id)
+  await until(() => noodles().image === localPath)
+  const shown = { image: localPath, detail_images: `["${localPath}"]`, local_modified: 0 }
+
+  for (const sent of [
+    { price: 10 },
+    { image: 'dishes/of-another-till.png', detailImages: ['dishes/of-another-till.png'] },
+  ]) {
+    office.change(id, sent)
+    await sync.pull()
+    expect(noodles()).toEqual(shown)
+  }
+  office.change(id, { image: '' })
+  await sync.pull()
+  expect(noodles()).toEqual({ ...shown, image: '' })
+})
+
+test("a picture that was chosen here survives head office's next change of the dish", async () => {
+  const { office, db, sync, row } = await tillWithPicture()
+  office.rules.trouble = ({ name }) => (name.startsWith('/uploads/') ? bytes(3) : undefined)
+  const id = office.add('dish', { name: '面', price: 9, image: PICTURE })
+  const noodles = () => row('SELECT image, price FROM dishes WHERE id = ?', id)
+  await sync.pull()
+  await until(() => noodles().image !== PICTURE)
+  db.prepare("UPDATE dishes SET image = 'dishes/own.png' WHERE id = ?").run(id)
+  office.change(id, { price: 10 })
+  await sync.pull()
+  expect(noodles()).toEqual({ image: 'dishes/own.png', price: 10 })
+})
+
 test('a picture that is chosen during the download stays', async () => {
   const { office, db, localize, image } = await tillWithPicture()
-  const release = office.hold(PICTURE, bytes(1))
+  const release = office.hold(PICTURE, bytes(3))
   const run = localize()
   await until(() => office.requests.length)
   db.exec("UPDATE dishes SET image = 'dishes/own.png'")

@@ -1,7 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { join, posix } from 'node:path'
+import { posix } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
@@ -9,10 +7,10 @@ import { parseJson } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { PASS_THROUGH } from '@/host/db/syncMarks'
 import { ALLOWED_EXTS } from '@/host/services/images/formats'
-import { imagesDir } from '@/host/services/images/imageManager'
 import { createLogger } from '@/host/utils/log'
 import { download, Unusable } from './download'
-import { mapFail, mapGet, mapUpsert, MAX_FAIL } from './imageMap'
+import { mapFail, mapGet, mapStored, mapUpsert, MAX_FAIL } from './imageMap'
+import { isCloudImageRef, isStored, resolveUrl, storePicture } from './pictures'
 
 const log = createLogger('CloudImageLocalizer')
 
@@ -42,11 +40,6 @@ interface Run {
   reused: number
 }
 
-const isAbsolute = (reference: string) => /^https?:\/\//i.test(reference)
-
-const isCloudImageRef = (value: unknown): value is string =>
-  typeof value === 'string' && (isAbsolute(value) || value.startsWith('/uploads/'))
-
 export function localNameFor(url: string): string {
   const extension = posix.extname(url.split('?')[0]).toLowerCase()
   const digest = createHash('sha1').update(url).digest('hex').slice(0, 16)
@@ -58,15 +51,14 @@ async function localizeOneUrl(run: Run, url: string, { category, source }: Colum
   try {
     const known = mapGet(run.db, url)
     if (known && known.fail_count >= MAX_FAIL) return undefined
-    const isStored = known && !known.local_path.startsWith('failed:')
-    if (isStored && existsSync(join(imagesDir(), known.local_path))) {
+    if (isStored(known?.local_path)) {
       run.reused++
-      return known.local_path
+      return known!.local_path
     }
     const picture = await download(url)
-    const localPath = `${category}/${localNameFor(url)}`
-    await mkdir(join(imagesDir(), category), { recursive: true })
-    await writeFile(join(imagesDir(), localPath), picture)
+    const isMapped = known && !known.local_path.startsWith('failed:')
+    const localPath = isMapped ? known.local_path : `${category}/${localNameFor(url)}`
+    await storePicture(localPath, picture)
     mapUpsert(run.db, url, localPath, source)
     run.downloaded++
     return localPath
@@ -77,11 +69,14 @@ async function localizeOneUrl(run: Run, url: string, { category, source }: Colum
   }
 }
 
+function attempt(run: Run, url: string, column: Column): Promise<string | undefined> {
+  if (!run.attempts.has(url)) run.attempts.set(url, localizeOneUrl(run, url, column))
+  return run.attempts.get(url)!
+}
+
 async function localize(run: Run, column: Column, value: unknown): Promise<unknown> {
   if (!isCloudImageRef(value)) return value
-  const url = isAbsolute(value) ? value : run.origin + value
-  if (!run.attempts.has(url)) run.attempts.set(url, localizeOneUrl(run, url, column))
-  return (await run.attempts.get(url)) ?? value
+  return (await attempt(run, resolveUrl(value, run.origin), column)) ?? value
 }
 
 async function localizeList(run: Run, column: Column, json: string): Promise<string> {
@@ -110,32 +105,54 @@ function findCloudRows(db: Connection, { table, name }: Column) {
   }
 }
 
+async function someAtATime<Item>(items: Item[], work: (item: Item) => Promise<unknown>) {
+  const queue = items.values()
+  const worker = async () => {
+    for (const item of queue) await work(item)
+  }
+  await Promise.all(Array.from({ length: CONCURRENCY }, worker))
+}
+
 async function scan(run: Run, column: Column): Promise<void> {
   const { table, name } = column
-  const queue = findCloudRows(run.db, column).values()
-  const work = async () => {
-    for (const { id, value } of queue) {
-      const local = await (name === 'image' ? localize : localizeList)(run, column, value)
-      if (local === value) continue
-      // A picture that the user has chosen meanwhile stays.
-      run.db
-        .prepare(`UPDATE ${table} SET ${name} = ?, ${PASS_THROUGH} WHERE id = ? AND ${name} = ?`)
-        .run(String(local), id, value)
-      await setImmediate()
-    }
-  }
-  await Promise.all(Array.from({ length: CONCURRENCY }, work))
+  await someAtATime(findCloudRows(run.db, column), async ({ id, value }) => {
+    const local = await (name === 'image' ? localize : localizeList)(run, column, value)
+    if (local === value) return
+    // A picture that the user has chosen meanwhile stays.
+    run.db
+      .prepare(`UPDATE ${table} SET ${name} = ?, ${PASS_THROUGH} WHERE id = ? AND ${name} = ?`)
+      .run(String(local), id, value)
+    await setImmediate()
+  })
+}
+
+/** A restored backup brings the rows and the map, and no files. */
+async function fetchMissing(run: Run): Promise<void> {
+  const isShown = run.db.prepare(
+    `SELECT 1 FROM (SELECT ? AS path)
+     WHERE EXISTS (SELECT 1 FROM combo_packages WHERE image = path)
+       OR EXISTS (SELECT 1 FROM dishes WHERE image = path OR instr(detail_images, path))`,
+  )
+  await someAtATime(mapStored(run.db), async ({ url, local_path }) => {
+    if (!isStored(local_path) && isShown.get(local_path)) await attempt(run, url, COLUMNS[0])
+    else await setImmediate()
+  })
 }
 
 /**
  * Pages show pictures only from the image store, so those that rows name by a cloud address are
- * fetched into it, and the rows are given the local paths. Never fails.
+ * fetched into it, and the rows are given the local paths. Answers whether there are new ones to
+ * show, and never fails.
  */
-export async function localizeCloudImages(db: Connection, origin: string): Promise<void> {
+export async function localizeCloudImages(db: Connection, origin: string): Promise<boolean> {
   const run: Run = { db, origin, attempts: new Map(), downloaded: 0, reused: 0 }
   const warn = (error: unknown) =>
     log.warn('云端图片本地化失败（静默，下轮重试）:', messageOf(error))
-  await Promise.all(COLUMNS.map((column) => scan(run, column).catch(warn)))
+  await Promise.all([
+    ...COLUMNS.map((column) => scan(run, column).catch(warn)),
+    fetchMissing(run).catch(warn),
+  ])
   const { downloaded, reused } = run
   if (downloaded + reused > 0) log.debug(`云端图片本地化完成: 下载 ${downloaded}，复用 ${reused}`)
+  return downloaded + reused > 0
 }

@@ -1,4 +1,4 @@
-import { MAX_IMAGE_SIZE } from '@/host/services/images/formats'
+import { MAX_IMAGE_SIZE, sniffImageMagic } from '@/host/services/images/formats'
 import { httpStream } from '@/host/utils/http'
 
 const TIMEOUT_MS = 8000
@@ -19,7 +19,9 @@ async function gather(body: AsyncIterable<Buffer>): Promise<Buffer> {
     if ((size += piece.length) > MAX_IMAGE_SIZE) throw new Unusable('图片超过 10MB 上限')
     pieces.push(piece)
   }
-  return Buffer.concat(pieces)
+  const picture = Buffer.concat(pieces)
+  if (!sniffImageMagic(picture)) throw new Unusable('应答不是图片')
+  return picture
 }
 
 /** The address may be anybody's, so neither token nor signature goes with the request. */
@@ -28,6 +30,7 @@ export async function download(url: string, redirectsLeft = 3): Promise<Buffer> 
   const outcome = await httpStream(url, request, async (response) => {
     const { statusCode = 0, headers } = response
     if (statusCode === 200) return gather(response)
+    if (statusCode >= 500) throw new Error(`HTTP ${statusCode}`)
     if (statusCode < 300 || statusCode > 399 || !headers.location)
       throw new Unusable(`HTTP ${statusCode}`)
     if (redirectsLeft === 0) throw new Unusable('重定向次数超限')

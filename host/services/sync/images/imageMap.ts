@@ -11,6 +11,12 @@ export const mapGet = (db: Connection, url: string) =>
     .prepare('SELECT local_path, fail_count FROM cloud_image_map WHERE url = ?')
     .get<{ local_path: string; fail_count: number }>(url)
 
+/** The pictures that were fetched once, whether or not their files are still there. */
+export const mapStored = (db: Connection) =>
+  db
+    .prepare("SELECT url, local_path FROM cloud_image_map WHERE local_path NOT LIKE 'failed:%'")
+    .all<{ url: string; local_path: string }>()
+
 export function mapUpsert(db: Connection, url: string, localPath: string, source: string): void {
   db.prepare(
     `INSERT INTO cloud_image_map (url, local_path, source_table, downloaded_at) VALUES (?, ?, ?, ?)

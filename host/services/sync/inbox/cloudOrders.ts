@@ -29,7 +29,7 @@ async function get({ config }: Engine, path: string, idleTimeout: number, failur
     const request = { method: 'GET', headers: { Authorization: syncToken }, idleTimeout }
     return dataOf(await send(`${origin}/api/ordering/store/${path}`, request), failure)
   } catch (error) {
-    if (/令牌|认证/.test(messageOf(error)) && config.syncToken === syncToken) config.syncToken = ''
+    if (/令牌|认证/.test(messageOf(error))) config.dropToken(syncToken)
     throw error
   }
 }

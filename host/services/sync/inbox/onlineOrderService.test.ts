@@ -96,6 +96,22 @@ test('a socket whose token is refused comes back after five seconds, signed in a
   expect([pauses(), office.received('auth').length]).toEqual([['5'], 2])
 })
 
+test.each([
+  [503, 1],
+  [403, 2],
+])('a socket refused with %i leaves %i sign-ins behind it', async (status, signIns) => {
+  const { office, sync, inbox, pauses } = await openInbox()
+  await auth(sync)
+  office.rules.socketRefusal = status
+  fakeTimersOnly()
+  inbox.start()
+  await until(() => pauses().length)
+  office.rules.socketRefusal = undefined
+  vi.advanceTimersByTime(5000)
+  await until(() => office.awake.size)
+  expect(office.received('auth')).toHaveLength(signIns)
+})
+
 test('an unreachable cloud is tried ever more rarely, until the stop', async () => {
   const { sync, inbox, pauses } = await openInbox()
   sync.saveConfig({ serverUrl: 'no address' })

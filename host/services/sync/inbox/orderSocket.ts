@@ -62,6 +62,7 @@ export class OrderSocket {
 
   private follow(socket: WebSocket): void {
     const { config } = this.engine
+    const { storeId, syncToken: token } = config
     const isCurrent = () => socket === this.socket
     let heartbeat: NodeJS.Timeout | undefined
     let lastPongAt = 0
@@ -74,21 +75,20 @@ export class OrderSocket {
     }
     socket.on('open', () => {
       if (!isCurrent()) return
-      socket.send(
-        JSON.stringify({ type: 'auth', storeId: config.storeId, token: config.syncToken }),
-      )
+      socket.send(JSON.stringify({ type: 'auth', storeId, token }))
       this.reconnectDelay = WS_RECONNECT_MIN_MS
       lastPongAt = performance.now()
       heartbeat = setInterval(beat, HEARTBEAT_MS)
       log.info('WebSocket 已连接（订单实时推送）')
     })
     socket.on('pong', () => (lastPongAt = performance.now()))
-    socket.on('message', (frame) => isCurrent() && this.hear(socket, String(frame)))
+    socket.on('message', (frame) => isCurrent() && this.hear(socket, token, String(frame)))
     socket.on('error', ({ message }) => {
       if (!isCurrent()) return
-      if (message.startsWith('Unexpected server response')) {
+      // Any other status is that of an outage, or of a proxy that lets no socket through.
+      if (/^Unexpected server response: 40[13]$/.test(message)) {
         log.warn(`WS 握手被拒（${message}），清空 syncToken 待重新认证`)
-        config.syncToken = ''
+        config.dropToken(token)
       } else log.warn('WS 错误:', message)
       socket.close()
     })
@@ -100,7 +100,7 @@ export class OrderSocket {
     })
   }
 
-  private hear(socket: WebSocket, frame: string): void {
+  private hear(socket: WebSocket, token: string, frame: string): void {
     const { type, orderNo } = readRecord(frame)
     if (type === 'new-order' || type === 'order-cancelled') {
       log.info(`WS 唤醒: ${type} ${textOf(orderNo)}`)
@@ -109,7 +109,7 @@ export class OrderSocket {
       log.info('WS 首帧认证成功')
     } else if (type === 'auth-failed') {
       log.warn('WS 首帧认证失败，清空 syncToken 待重新认证')
-      this.engine.config.syncToken = ''
+      this.engine.config.dropToken(token)
       socket.close()
     }
   }

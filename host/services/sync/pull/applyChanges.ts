@@ -7,6 +7,7 @@ import { camelToSnake, convertKeys } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
 import { stored } from '@/host/services/sync/writes'
 import * as catalogue from './catalogue'
+import { categories } from './categories'
 import { memberCoupons, memberGifts, memberTransactions } from './ledger'
 import { memberLevels, members } from './members'
 import { cloudIdOf, knownLists, type Page } from './page'
@@ -17,6 +18,7 @@ import { stockAdjustments, stockChecks } from './stock'
 
 const appliers: Partial<Record<PulledType, Applier>> = {
   dish: catalogue.dishes,
+  category: categories,
   combo_package: catalogue.combos,
   combo_package_item: catalogue.comboItems,
   unit: catalogue.uniquelyNamed,
@@ -35,7 +37,7 @@ const appliers: Partial<Record<PulledType, Applier>> = {
 }
 
 /** Parents before their children; every other type ranks 1. */
-const APPLY_ORDER: Partial<Record<PulledType, number>> = {
+const RANKS: Partial<Record<PulledType, number>> = {
   category: 0,
   combo_package: 2,
   dish_spec_group: 2,
@@ -43,22 +45,36 @@ const APPLY_ORDER: Partial<Record<PulledType, number>> = {
   dish_spec_item: 3,
 }
 
+export const rankOf = (type: PulledType): number => RANKS[type] ?? 1
+
 const EXCLUDE_ALWAYS = ['id', 'server_id', 'version', 'sync_status', 'local_modified']
 
-const dataColumnsOf = (db: Connection, table: string) =>
-  db
-    .prepare('SELECT name FROM pragma_table_info(?)')
-    .all<{ name: string }>(table)
-    .map(({ name }) => name)
-    .filter((name) => !EXCLUDE_ALWAYS.includes(name))
+function dataColumnsOf(db: Connection, table: string) {
+  const columns = db
+    .prepare(
+      'SELECT name, "notnull" AND dflt_value IS NOT NULL AS isNeverNull FROM pragma_table_info(?)',
+    )
+    .all<{ name: string; isNeverNull: number }>(table)
+    .filter(({ name }) => !EXCLUDE_ALWAYS.includes(name))
+  const namesOf = (list: typeof columns) => list.map(({ name }) => name)
+  return {
+    columns: namesOf(columns),
+    neverNull: namesOf(columns.filter(({ isNeverNull }) => isNeverNull)),
+  }
+}
 
 /** Whether the item counts as applied. */
-function applyItem(target: Target, applier: Applier, item: Record<string, unknown>): boolean {
+function applyItem(
+  columns: Omit<Target, 'version'>,
+  applier: Applier,
+  item: Record<string, unknown>,
+): boolean {
   const data = convertKeys(isRecord(item.data) ? item.data : {}, camelToSnake)
   const cloudId = cloudIdOf(data.id) ?? cloudIdOf(item.id)
-  if (!cloudId) return applier.withoutId(target.table, data) !== false
+  if (!cloudId) return applier.withoutId(columns.table, data) !== false
   const version = stored(data.version || (applier.outerVersion && item.version) || 1)
   const change = { cloudId, version, data, updatedAt: item.updatedAt }
+  const target = { ...columns, version }
   return target.db.transaction(() => applier.apply(target, change)) !== false
 }
 
@@ -69,7 +85,7 @@ async function applyType(run: PullRun, type: PulledType, items: unknown[]): Prom
   let applied = 0
   let failed = 0
   try {
-    const target = { run, db, table, columns: dataColumnsOf(db, table) }
+    const target = { run, db, table, ...dataColumnsOf(db, table) }
     await inSlices(db, items, (each) => {
       const item = isRecord(each) ? each : {}
       try {
@@ -93,8 +109,7 @@ async function applyType(run: PullRun, type: PulledType, items: unknown[]): Prom
 
 /** Writes the changed rows of a page, and answers how many. A row that fails costs only itself. */
 export async function applyServerChanges(run: PullRun, { changes }: Page): Promise<number> {
-  const rank = (type: PulledType) => APPLY_ORDER[type] ?? 1
-  const lists = knownLists(changes).sort(([a], [b]) => rank(a) - rank(b))
+  const lists = knownLists(changes).sort(([a], [b]) => rankOf(a) - rankOf(b))
   const total = Object.keys(changes).length
   let applied = 0
   for (const [index, [type, items]] of lists.entries()) {

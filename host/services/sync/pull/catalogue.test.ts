@@ -3,7 +3,7 @@ import { openTill, tillAndOffice } from '@/testing/till'
 
 const BIG = '1900000000000000001'
 
-test('a new row takes nulls, a clean one passes over them, and a dirty one keeps its own', async () => {
+test('a new row takes nulls, a later one passes over them, and what is off here stays off', async () => {
   const { db, pullRows, row } = await tillAndOffice()
   const rule = () =>
     row(
@@ -21,7 +21,49 @@ test('a new row takes nulls, a clean one passes over them, and a dirty one keeps
 
   db.exec('UPDATE full_reduce_activities SET status = 0')
   await pullRows({ activity: [{ id: BIG, name: '新名', status: 1, version: 3 }] })
-  expect(rule()).toEqual({ ...first, stackable: 1, status: 0, version: 3, local_modified: 1 })
+  expect(rule()).toEqual({
+    ...first,
+    name: '新名',
+    stackable: 1,
+    status: 0,
+    version: 3,
+    local_modified: 1,
+  })
+})
+
+test('a rule and a combo that were switched here still change and go with head office', async () => {
+  const { office, db, sync, rows } = await tillAndOffice()
+  const rule = office.add('activity_time_discount', { name: '八折', discountRate: 0.8 })
+  const combo = office.add('combo_package', { name: '双人餐', price: 88 })
+  const category = office.add('category', { name: '川菜', sort: 1 })
+  await sync.pull()
+  db.exec(`
+    UPDATE time_discounts SET status = 0;
+    UPDATE time_discounts SET status = 1;
+    UPDATE combo_packages SET status = 0;
+    UPDATE dish_categories SET sort = 9`)
+
+  office.advance(60)
+  office.change(rule, { discountRate: 0.9, status: 0 })
+  office.change(combo, { price: 99, status: 1 })
+  office.change(category, { name: '湘菜', sort: 2 })
+  await sync.pull()
+  expect(rows('SELECT discount_rate, status FROM time_discounts')).toEqual([
+    { discount_rate: 0.9, status: 0 },
+  ])
+  expect(rows('SELECT price, status FROM combo_packages')).toEqual([{ price: 99, status: 0 }])
+  expect(rows('SELECT name, sort FROM dish_categories WHERE id = ?', category)).toEqual([
+    { name: '湘菜', sort: 9 },
+  ])
+
+  office.advance(60)
+  for (const id of [rule, combo, category]) office.remove(id)
+  await sync.pull()
+  expect(
+    rows(`SELECT id FROM time_discounts UNION ALL SELECT id FROM combo_packages
+      UNION ALL SELECT id FROM dish_categories WHERE server_id IS NOT NULL`),
+  ).toEqual([])
+  expect(sync.journal.lastFailures).toEqual([])
 })
 
 test("head office's units and tags take the seeded ones of their names", async () => {
@@ -59,6 +101,28 @@ test('a child whose parent comes later holds the watermark; one whose parent is 
   expect(sync.config.lastSyncTime).not.toBe('later')
   await pullRows(children)
   expect(rows('SELECT item_name FROM dish_spec_items')).toEqual([{ item_name: '微辣' }])
+})
+
+test('nothing stays away for a null, or for a name that is taken', async () => {
+  const { pullRows, rows, isUpToDate } = await tillAndOffice()
+  const names = () => rows('SELECT name FROM units WHERE server_id IS NOT NULL ORDER BY server_id')
+  await pullRows({
+    unit: [
+      { id: 71, name: '大份' },
+      { id: 72, name: '小份' },
+    ],
+    dish: [{ id: 10, name: '米饭', price: 2, isWeight: null }],
+  })
+  // Renamed onto the seeded one, and onto each other.
+  await pullRows({ unit: [{ id: 71, name: '份' }] })
+  await pullRows({
+    unit: [
+      { id: 72, name: '份' },
+      { id: 71, name: '小份' },
+    ],
+  })
+  expect([names(), isUpToDate()]).toEqual([[{ name: '小份' }, { name: '份' }], true])
+  expect(rows('SELECT is_weight FROM dishes')).toEqual([{ is_weight: 0 }])
 })
 
 test("a dish that was sold from keeps its stock and takes head office's new price", async () => {
@@ -129,9 +193,9 @@ test("a till's own dish and combo are bound when they come back, and reach the o
 })
 
 test.each([
-  ['before it was bound', 'push', 1],
-  ['after it was bound', 'syncCycle', 0],
-] as const)('no echo brings back a dish that was deleted %s', async (_, before, leftUpThere) => {
+  ['before it was bound', 'push'],
+  ['after it was bound', 'syncCycle'],
+] as const)('no echo brings back a dish that was deleted %s', async (_, before) => {
   const { office, db, sync, rows } = await tillAndOffice()
   db.exec("INSERT INTO dishes (name, price) VALUES ('私房菜', 30)")
   await sync[before]()
@@ -140,7 +204,7 @@ test.each([
   await sync.pull()
   await sync.syncCycle()
   expect(rows('SELECT id FROM dishes')).toEqual([])
-  expect(office.rows('dish')).toHaveLength(leftUpThere)
+  expect(office.rows('dish')).toEqual([])
 })
 
 test('a combo that is edited before its echo arrives still goes up', async () => {
@@ -154,24 +218,78 @@ test('a combo that is edited before its echo arrives still goes up', async () =>
   expect(marks('combo_packages')).toEqual([0])
 })
 
-test("what is in another till's own category arrives without one", async () => {
+/** What a till shows of its dishes. */
+const menu = `SELECT d.name, c.name AS category FROM dishes d
+  LEFT JOIN dish_categories c ON c.id = category_id ORDER BY d.name`
+
+test('a category counts between tills only if head office or every new store has it', async () => {
   const { office, ...first } = await tillAndOffice()
   const second = openTill(office)
+  const shared = office.add('category', { name: '火锅' })
+  for (const till of [first, second]) await till.sync.pull()
   first.db.exec(`
-    INSERT INTO dish_categories (id, name) VALUES (77, '私房');
-    INSERT INTO dishes (name, price, category_id) VALUES ('私房菜', 30, 77);
-    INSERT INTO combo_packages (name, price, category_id) VALUES ('单人餐', 35, 77)`)
+    UPDATE dish_categories SET name = '川菜' WHERE name = '热菜';
+    INSERT INTO dish_categories (id, name) VALUES (7, '私房');
+    INSERT INTO dishes (name, price, category_id) VALUES
+      ('a', 1, 7), ('b', 1, 1), ('c', 1, 2), ('d', 1, ${shared});
+    INSERT INTO combo_packages (name, price, category_id) VALUES ('单人餐', 35, 7)`)
+  second.db.exec(`
+    DELETE FROM dish_categories WHERE name = '凉菜';
+    INSERT INTO dish_categories (id, name) VALUES (7, '点心'), (8, '凉菜')`)
   await first.sync.syncCycle()
   await second.sync.pull()
+  const arrived = [
+    { name: 'a', category: null },
+    { name: 'b', category: null },
+    { name: 'c', category: '凉菜' },
+    { name: 'd', category: '火锅' },
+  ]
+  expect(second.rows(menu)).toEqual(arrived)
+  expect(second.rows('SELECT category_id FROM combo_packages')).toEqual([{ category_id: null }])
   expect(second.isUpToDate()).toBe(true)
+
   second.db.exec('UPDATE dishes SET stock = 5')
+  await second.sync.syncCycle()
+  await first.sync.pull()
+  expect(first.rows(menu)).toEqual([
+    { name: 'a', category: '私房' },
+    { name: 'b', category: '川菜' },
+    ...arrived.slice(2),
+  ])
+
+  second.db.exec("UPDATE dishes SET category_id = 8 WHERE name = 'a'")
   await second.sync.push()
   await first.sync.pull()
+  expect(first.rows(menu)[0]).toEqual({ name: 'a', category: '凉菜' })
+})
 
-  const categories =
-    'SELECT category_id FROM dishes UNION ALL SELECT category_id FROM combo_packages'
-  expect(second.rows(categories)).toEqual([{ category_id: null }, { category_id: null }])
-  expect(first.rows(categories)).toEqual([{ category_id: 77 }, { category_id: 77 }])
+test("head office's category takes over the store's own of its name", async () => {
+  const { office, db, sync, rows, marks, isUpToDate } = await tillAndOffice()
+  db.exec(`
+    INSERT INTO dishes (name, price, category_id, local_modified) VALUES ('鱼', 1, 1, -1);
+    INSERT INTO combo_packages (name, price, category_id) VALUES ('单人餐', 35, 1);
+    INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids) VALUES
+      ('热菜八折', 0.8, 'category', '[1,2]'), ('一号菜八折', 0.8, 'dish', '[1]');
+    INSERT INTO second_half_price (name, category_ids) VALUES ('半价', '["1"]')`)
+  const id = office.add('category', { name: '热菜' })
+  office.add('dish', { name: '虾', price: 1, categoryId: 1 })
+  await sync.pull()
+
+  expect(rows("SELECT id FROM dish_categories WHERE name = '热菜'")).toEqual([{ id }])
+  expect(rows(menu)).toEqual([
+    { name: '虾', category: '热菜' },
+    { name: '鱼', category: '热菜' },
+  ])
+  expect(marks('dishes')).toEqual([0, 0])
+  expect(rows('SELECT category_id FROM combo_packages')).toEqual([{ category_id: id }])
+  expect(rows('SELECT scope_ids FROM time_discounts ORDER BY id')).toEqual([
+    { scope_ids: `["${id}","2"]` },
+    { scope_ids: '[1]' },
+  ])
+  expect(rows('SELECT category_ids FROM second_half_price')).toEqual([
+    { category_ids: `["${id}"]` },
+  ])
+  expect(isUpToDate()).toBe(true)
 })
 
 test('a dish whose category comes on a later page gets it at the next pull', async () => {

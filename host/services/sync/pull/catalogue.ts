@@ -1,5 +1,9 @@
+import { readList } from '@/common/json'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Row } from '@/host/db/connection'
+import { PASS_THROUGH } from '@/host/db/syncMarks'
+import { categoryMeant } from '@/host/services/sync/categories'
+import { picturesToShow } from '@/host/services/sync/images/pictures'
 import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
 import { applier } from './applier'
@@ -8,11 +12,11 @@ import {
   findBound,
   findRow,
   isClean,
+  isFromHere,
   mapping,
   MissingParent,
   syncedMark,
   updateRow,
-  updateUnlessDirty,
   whenPresent,
   type Change,
   type LocalRow,
@@ -23,25 +27,60 @@ import {
 
 const LOCAL_AUTHORITY_FIELDS = ['stock', 'stock_enabled', 'status']
 
+const without = (fields: Row, columns: string[]): Row =>
+  Object.fromEntries(Object.entries(fields).filter(([column]) => !columns.includes(column)))
+
 /** A row that was made here and never bound is not found, even if its id equals the cloud's. */
-const findKnown = (target: Target, change: Change) =>
+export const findKnown = (target: Target, change: Change) =>
   findBound(target, change) ?? findRow(target, 'id = ? AND server_id IS NOT NULL', change.cloudId)
+
+/** Of a row that never goes up only its place, and a switch that is off, are the store's own. */
+function ownChoices({ db, table }: Target, row: LocalRow, fields: Row): string[] {
+  const isOff = (column: string) =>
+    column in fields &&
+    db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND ${column} = 0`).get(row.id)
+  return ['sort', ...['status', 'enabled'].filter(isOff)]
+}
 
 function write(target: Target, change: Change, row: LocalRow | undefined): void {
   const { data, cloudId } = change
-  if (row) updateUnlessDirty(target, row, change, whenPresent(data, target.columns))
-  else insertRow(target, { id: cloudId, ...fieldsOf(data, target.columns), ...syncedMark(change) })
+  const fields = whenPresent(data, target.columns)
+  if (!row)
+    insertRow(target, {
+      id: cloudId,
+      ...fieldsOf(target, data, target.columns),
+      ...syncedMark(change),
+    })
+  else if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
+  else
+    updateRow(target, row, {
+      ...without(fields, ownChoices(target, row, fields)),
+      ...mapping(change),
+    })
 }
 
-const writeKnown = (target: Target, change: Change) =>
+export const writeKnown = (target: Target, change: Change) =>
   write(target, change, findKnown(target, change))
 
 export const generic = applier(writeKnown)
 
-/** Units and tags: their names are unique, and every new store has seeded "份" for itself. */
+/**
+ * Units and tags: their names are unique, and every new store has seeded "份" for itself. Dishes
+ * know them by their names.
+ */
 export const uniquelyNamed = applier((target, change) => {
-  const namesake = () => findRow(target, 'name = ? AND server_id IS NULL', change.data.name)
-  write(target, change, findKnown(target, change) ?? namesake())
+  const { db, table } = target
+  const known = findKnown(target, change)
+  const namesake = findRow(target, 'name = ? AND id IS NOT ?', change.data.name, known?.id)
+  if (!known && namesake?.server_id === null) return write(target, change, namesake)
+  if (namesake?.server_id === null) {
+    db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(namesake.id)
+  } else if (namesake) {
+    // Its own new name is on the way: the two have changed theirs.
+    const sql = `UPDATE ${table} SET name = name || ' ' || server_id, ${PASS_THROUGH} WHERE id = ?`
+    db.prepare(sql).run(namesake.id)
+  }
+  write(target, change, known)
 })
 
 /** The change with a reference turned into a local id: a dish made here has kept its own. */
@@ -72,59 +111,72 @@ function findSellable(target: Target, change: Change, dataType: string, localIdF
   const { data, cloudId } = change
   const known = findKnown(target, change)
   if (known || !isOfThisStore(target, change)) return known
-  const isEcho = Number(data.device_no ?? 0) === (target.run.engine.config.deviceNo ?? 0)
-  const localId = isEcho ? stored(data[localIdField]) : null
+  const localId = isFromHere(target, data) ? stored(data[localIdField]) : null
   const own = findRow(target, 'id = ? AND server_id IS NULL', localId)
   if (own) return own
-  // The tombstone stays: it may have yet to go up, and the overlap brings the frame again.
-  const tombstone = target.db
+  // The tombstone stays until head office has been told, and the overlap brings the frame again.
+  const waiting = "data_type = ? AND sync_status IN ('pending', 'pushing')"
+  target.db
     .prepare(
-      `SELECT 1 FROM sync_tombstones
-       WHERE data_type = ? AND sync_status IN ('pending', 'pushing')
-         AND (server_id = ? OR (server_id IS NULL AND local_id = ?))`,
+      `UPDATE sync_tombstones SET server_id = ?
+       WHERE ${waiting} AND server_id IS NULL AND local_id = ?`,
     )
-    .get(dataType, cloudId, localId)
+    .run(cloudId, dataType, localId)
+  const tombstone = target.db
+    .prepare(`SELECT 1 FROM sync_tombstones WHERE ${waiting} AND server_id = ?`)
+    .get(dataType, cloudId)
   return tombstone && 'deleted'
 }
 
-/** Categories never go up, so one that another till has made does not arrive. */
 function withKnownCategory({ db, run, table }: Target, change: Change): Change {
   const sent = stored(change.data.category_id)
-  const isHere = () => !!db.prepare('SELECT 1 FROM dish_categories WHERE id = ?').get(sent)
-  if (sent === null || isHere()) return change
-  log.warn(`${table} 的分类不在本机，按未分类落库 id=${change.cloudId} category_id=${sent}`)
-  run.orphans.push(isHere)
-  return { ...change, data: { ...change.data, category_id: null } }
+  if (sent === null) return change
+  const category_id = categoryMeant(db, sent) ?? null
+  if (category_id === null) {
+    log.debug(`${table} 的分类不在本机，保留原分类 id=${change.cloudId} category_id=${sent}`)
+    run.orphans.push(() => categoryMeant(db, sent) !== undefined)
+  }
+  return { ...change, data: { ...change.data, category_id } }
 }
 
-const withoutStock = (fields: Row): Row =>
-  Object.fromEntries(
-    Object.entries(fields).filter(([column]) => !LOCAL_AUTHORITY_FIELDS.includes(column)),
-  )
+function withPictures({ db, run, table }: Target, change: Change, row: LocalRow | undefined) {
+  const { image, detail_images } = change.data
+  const held = row && db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(row.id)
+  const show = (sent: unknown[], shown: unknown[]) =>
+    picturesToShow(db, run.engine.config.origin, sent, shown)
+  const details = readList(detail_images)
+  return {
+    ...change,
+    data: {
+      ...change.data,
+      ...(image != null && { image: show([image], [held?.image])[0] }),
+      ...(details.length > 0 && { detail_images: show(details, readList(held?.detail_images)) }),
+    },
+  }
+}
 
 /** A dirty dish, as every sale makes one, still takes head office's new name and price. */
 export const dishes = applier((target, sent) => {
   const { agreed } = target.run.engine
   const row = findSellable(target, sent, 'dish', 'local_dish_id')
   if (row === 'deleted') return
-  const change = withKnownCategory(target, sent)
-  const fields = whenPresent(change.data, target.columns)
+  const change = withPictures(target, withKnownCategory(target, sent), row)
+  const asSent = whenPresent(sent.data, target.columns)
   if (row && !isClean(row)) {
-    const news = agreed.newsIn(target.table, row.id, withoutStock(fields))
+    const fields = without(whenPresent(change.data, target.columns), LOCAL_AUTHORITY_FIELDS)
+    const news = agreed.newsIn(target.table, row.id, fields, asSent)
     updateRow(target, row, { ...news, ...mapping(change) })
   } else write(target, change, row)
-  agreed.remember(target.table, row?.id ?? change.cloudId, fields)
+  agreed.remember(target.table, row?.id ?? change.cloudId, asSent)
 }, '菜品')
 
 export const combos = applier((target, change) => {
   const row = findSellable(target, change, 'combo_package', 'local_combo_id')
   if (row === 'deleted') return
-  if (!row || isClean(row)) return write(target, withKnownCategory(target, change), row)
-  // Switching off another's combo never goes up, so that row stays dirty and still takes the rest.
-  if (findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row.id)) {
-    const fields = whenPresent(withKnownCategory(target, change).data, target.columns)
-    return updateRow(target, row, { ...withoutStock(fields), ...mapping(change) })
-  }
+  const isOthers = () =>
+    findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row!.id)
+  if (!row || isClean(row) || isOthers())
+    return write(target, withPictures(target, withKnownCategory(target, change), row), row)
   // Bound without its store it would pass for head office's, and its edits would never go up.
   updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
 })

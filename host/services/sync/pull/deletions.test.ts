@@ -22,12 +22,22 @@ test("a clean dish goes with its combo lines, and a dish that was never bound is
   expect(marks('combo_package_items')).toEqual([])
 })
 
+test('a category goes together with its combos', async () => {
+  const { pullRows, rows, reasons } = await tillAndOffice()
+  await pullRows({
+    category: [{ id: 80, name: '套餐专区' }],
+    combo_package: [{ id: 20, name: '套餐', price: 9, categoryId: 80 }],
+  })
+  await pullRows({}, { category: [80], combo_package: [20] })
+  expect([rows('SELECT id FROM dish_categories WHERE id = 80'), reasons()]).toEqual([[], []])
+})
+
 test('a dish with local changes is parked, however often the deletion comes', async () => {
   const { db, deleteDish, marks, reasons, isUpToDate } = await tillWithDish()
   db.exec('UPDATE dishes SET stock = 3')
   for (let round = 0; round < 3; round++) {
     await deleteDish()
-    expect([marks('dishes'), reasons(), isUpToDate()]).toEqual([[-2], [UNSENT], true])
+    expect([marks('dishes'), reasons(), isUpToDate()]).toEqual([[-2], [`「米饭」${UNSENT}`], true])
   }
   db.exec('UPDATE dishes SET local_modified = -1')
   await deleteDish()
@@ -41,7 +51,7 @@ test('a dish that is referred to is parked with its combo lines, and goes once i
   for (let round = 0; round < 2; round++) {
     await deleteDish()
     expect([marks('dishes'), marks('combo_package_items')]).toEqual([[-2], [0]])
-    expect(reasons()).toEqual([expect.stringContaining('删除受阻（本机仍有引用）')])
+    expect(reasons()).toEqual([expect.stringContaining('「米饭」删除受阻（本机仍有引用）')])
   }
   db.exec('DELETE FROM stock_checks')
   await deleteDish()
@@ -54,4 +64,24 @@ test('a member does not take along a transaction that head office has not got', 
   db.exec("INSERT INTO member_transactions (member_id, type, amount) VALUES (1, 'recharge', 100)")
   await pullRows({}, { member: [BIG] })
   expect([marks('members'), marks('member_transactions'), reasons()]).toEqual([[-2], [1], [UNSENT]])
+})
+
+test.each([
+  ['edited', 'UPDATE dishes SET price = 3'],
+  ['deleted', 'DELETE FROM dishes'],
+])('a dish that was sold here is named until somebody has %s it', async (_, handling) => {
+  const { db, sync, deleteDish, pullRows } = await tillWithDish()
+  const told = () => sync.getFailures().map(({ reason }) => reason)
+  db.exec('DELETE FROM combo_packages; UPDATE dishes SET stock = 3')
+  await deleteDish()
+  expect(told()).toEqual([`「米饭」${UNSENT}`])
+  db.exec("UPDATE dishes SET stock = 2, updated_at = 'later'")
+  await pullRows({})
+  await pullRows({})
+  expect(told()).toEqual([`「米饭」${UNSENT}`])
+  db.exec(handling)
+  expect(told()).toEqual([])
+  // The overlap brings the deletion again, and it must not undo the decision.
+  await deleteDish()
+  expect(told()).toEqual([])
 })

@@ -1,14 +1,18 @@
 import { messageOf } from '@/common/error'
+import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Connection } from '@/host/db/connection'
 import { isDue, PARKED } from '@/host/db/syncMarks'
-import { TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
+import {
+  PUSH_DEFAULT_TYPES,
+  TYPE_TO_TABLE_PULL,
+  type PulledType,
+} from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
+import { rankOf } from './applyChanges'
 import { cloudIdOf, knownLists, type Page } from './page'
+import { dropNote, MEANT, noteParked, readNote, UNSENT } from './parked'
 import { inSlices } from './slices'
-
-/** Takes the cloud id twice. A row that was made here and never bound is not meant. */
-const MEANT = '(server_id = ? OR (id = ? AND server_id IS NOT NULL))'
 
 /** Tables whose rows go up, and would go with the deleted row; each with its reference to it. */
 const CASCADES: Partial<Record<PulledType, Record<string, string>>> = {
@@ -18,6 +22,12 @@ const CASCADES: Partial<Record<PulledType, Record<string, string>>> = {
   stock_check: { stock_check_items: 'check_id' },
 }
 
+/** That a row `t` has changes that head office is to get. */
+function isUnsent(type: PulledType): string {
+  if (type === 'combo_package') return `(${isDue('t')} AND NOT ${isOtherTillsCombo('t')})`
+  return PUSH_DEFAULT_TYPES.includes(type) ? isDue('t') : 'FALSE'
+}
+
 function readState(db: Connection, type: PulledType, id: string) {
   const dependants = Object.entries(CASCADES[type] ?? {}).map(
     ([table, column]) =>
@@ -25,7 +35,7 @@ function readState(db: Connection, type: PulledType, id: string) {
   )
   return db
     .prepare(
-      `SELECT ${[isDue('t'), ...dependants].join(' OR ')} AS unsent, local_modified = -2 AS parked
+      `SELECT ${[isUnsent(type), ...dependants].join(' OR ')} AS unsent, local_modified = -2 AS parked
        FROM ${TYPE_TO_TABLE_PULL[type]} t WHERE ${MEANT}`,
     )
     .get(id, id)
@@ -36,21 +46,20 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
   const state = readState(db, type, id)
   if (!state) return 0
   const park = (reason: string) => {
-    journal.recordFailure('pull', type, 1, reason)
+    journal.recordFailure('pull', type, 1, noteParked(db, type, id, reason))
     const sql = `UPDATE ${table} SET ${PARKED} WHERE ${MEANT} AND local_modified IS NOT -2`
     orLog(`标记冲突失败 ${table} id=${id}:`, () => db.prepare(sql).run(id, id))
     return 0
   }
 
   // Once parked, a row no longer shows that it has local changes, and the deletion comes again.
-  const note = `parked:${type}:${id}`
-  const isNoted = () => db.prepare('SELECT 1 FROM sync_config WHERE key = ?').get(note)
-  if (state.unsent || (state.parked && isNoted())) {
-    db.prepare("INSERT OR IGNORE INTO sync_config (key, value) VALUES (?, '1')").run(note)
+  const note = readNote(db, type, id)
+  if (state.unsent && note?.isEdited) return 0
+  if (state.unsent || (state.parked && note?.reason === UNSENT)) {
     log.warn(`云端删除遇本地脏行，保留并标记冲突: ${table} id=${id}`)
-    return park('云端已删除但本地有未同步修改，待人工处理')
+    return park(UNSENT)
   }
-  db.prepare('DELETE FROM sync_config WHERE key = ?').run(note)
+  dropNote(db, type, id)
   try {
     return db.transaction(() => {
       if (type === 'dish') db.prepare('DELETE FROM combo_package_items WHERE dish_id = ?').run(id)
@@ -65,7 +74,9 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
 /** Deletes what head office has deleted, and answers how many. What cannot go is parked. */
 export async function applyServerDeletions(engine: Engine, { deletions }: Page): Promise<number> {
   let deleted = 0
-  for (const [type, list] of knownLists(deletions)) {
+  // Children first, or their parent could not go.
+  const lists = knownLists(deletions).sort(([a], [b]) => rankOf(b) - rankOf(a))
+  for (const [type, list] of lists) {
     const table = TYPE_TO_TABLE_PULL[type]
     const ids = list.flatMap((id) => cloudIdOf(id) ?? [])
     try {

@@ -10,6 +10,7 @@ import {
   findBound,
   findEcho,
   findRow,
+  isFromHere,
   MissingParent,
   syncedMark,
   updateUnlessDirty,
@@ -56,6 +57,7 @@ export const memberCoupons = tillRowApplier((target, change) => {
   const row = findBound(target, change)
   if (row) return updateUnlessDirty(target, row, change, fields)
   const own = findRow(target, 'coupon_no = ?', data.coupon_no)
+  if (own?.isFromBackup) return updateUnlessDirty(target, own, change, fields)
   if (own) return bindEcho(target, own, change)
   insertRow(target, {
     member_id:
@@ -85,9 +87,11 @@ export const memberGifts = tillRowApplier((target, change) => {
     db.prepare('SELECT id FROM members WHERE id = ?').get(stored(data.member_id))?.id ??
     missingMember(db, `赠品 ${cloudId}`, data)
   const echo = findEcho(target, change, 'local_gift_id')
+  // Another till's gift may equal one that waits here to go up itself.
+  const isKnownMaker = data.device_no != null && target.run.engine.config.deviceNo !== null
   const alike = 'member_id = ? AND gift_type = ? AND gift_value IS ? AND server_id IS NULL'
   const own =
-    echo?.server_id === null
+    echo?.server_id === null || (isKnownMaker && !isFromHere(target, data))
       ? echo
       : findRow(target, alike, member_id, data.gift_type, data.gift_value)
   if (own) return updateUnlessDirty(target, own, change, fields)

@@ -143,6 +143,14 @@ test("a coupon's redemption is not settled by an older echo while its push is ou
   })
 })
 
+test("another till's gift is not taken for an equal one that waits here", async () => {
+  const { db, pullRows, marks } = await tillWithMember()
+  db.exec("INSERT INTO member_gifts (member_id, gift_type, gift_name) VALUES (1, 'dish', '米饭')")
+  const gift = { id: 10, memberId: BIG, giftType: 'dish', deviceNo: 2, localGiftId: 1 }
+  await pullRows({ member_gift: [gift] })
+  expect(marks('member_gifts')).toEqual([1, 0])
+})
+
 test('gifts are bound by their local id, else by what they are, else they are new', async () => {
   const { db, pullRows, rows } = await tillWithMember()
   db.exec(`INSERT INTO member_gifts (id, member_id, gift_type, gift_name, gift_value, local_modified)

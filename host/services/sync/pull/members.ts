@@ -3,6 +3,7 @@ import type { Connection } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import type { Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
+import { addUnsentLedger } from '@/host/services/sync/restored'
 import { insertRow } from '@/host/services/sync/writes'
 import { applier } from './applier'
 import {
@@ -10,12 +11,14 @@ import {
   findBound,
   findRow,
   isClean,
+  isNews,
   mapping,
   syncedMark,
   updateRow,
   whenPresent,
   type Applier,
   type Change,
+  type PullRun,
   type Target,
 } from './rows'
 import { inSlices } from './slices'
@@ -34,7 +37,7 @@ const ARCHIVE_FIELDS = [
 ]
 
 /** Never written over a recharge or a sale that head office has not heard of. */
-const FUNDS_FIELDS = [
+export const FUNDS_FIELDS = [
   'balance',
   'balance_principal',
   'balance_gift',
@@ -76,6 +79,12 @@ function applyMember(target: Target, change: Change): boolean {
     return false
   }
   const archive = whenPresent(data, ARCHIVE_FIELDS)
+  if (row && run.isRestoring && isNews(row, version) && (row.isFromBackup || !isClean(row))) {
+    // The ledger that comes after it finds its member by this.
+    updateRow(target, row, { server_id: change.cloudId })
+    run.overtaken.push({ row, change })
+    return true
+  }
   if (row) {
     const fields = isClean(row)
       ? { ...whenPresent(data, MEMBER_FIELDS), ...syncedMark(change) }
@@ -83,7 +92,8 @@ function applyMember(target: Target, change: Change): boolean {
     updateRow(target, row, fields)
   }
   const id =
-    row?.id ?? insertRow(target, { ...fieldsOf(data, MEMBER_FIELDS), ...syncedMark(change) })
+    row?.id ??
+    insertRow(target, { ...fieldsOf(target, data, MEMBER_FIELDS), ...syncedMark(change) })
   run.engine.agreed.remember(table, id, archive)
   run.writtenMembers.add(id)
   return true
@@ -93,6 +103,24 @@ export const members: Applier = {
   apply: applyMember,
   withoutId: (_, data) => withoutKey(data.id, data),
   failure: () => '会员下行落库失败:',
+}
+
+/** Gives a restored till its members' balances, once it has heard which of its money they hold. */
+export async function settleOvertaken({
+  engine,
+  overtaken,
+  writtenMembers,
+}: PullRun): Promise<void> {
+  const { db, config } = engine
+  await inSlices(db, overtaken, ({ row, change }) => {
+    const held = db.prepare('SELECT balance FROM members WHERE id = ?').get(row.id)
+    const fields = { ...whenPresent(change.data, MEMBER_FIELDS), ...syncedMark(change) }
+    updateRow({ db, table: 'members' }, row, fields)
+    // A new member's ledger waits for a cycle longer than its balance.
+    const isWhole = row.server_id === null && Number(held?.balance) === Number(change.data.balance)
+    if (!isWhole) addUnsentLedger(db, row.id, config.sentLedger)
+    writtenMembers.add(row.id)
+  })
 }
 
 /** A level is bound by its name the first time, so that the seeded ones keep their members. */
@@ -108,7 +136,7 @@ function applyLevel(target: Target, change: Change): void {
     ...whenPresent({ updated_at: change.updatedAt }, ['updated_at']),
   }
   if (row) updateRow(target, row, { ...whenPresent(data, BIZ_COLS), ...marks })
-  else insertRow(target, { ...fieldsOf(data, BIZ_COLS), ...marks })
+  else insertRow(target, { ...fieldsOf(target, data, BIZ_COLS), ...marks })
 }
 
 export const memberLevels: Applier = {

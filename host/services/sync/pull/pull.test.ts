@@ -74,6 +74,18 @@ test('a row that fails costs only itself, and holds the watermark', async () => 
   ])
 })
 
+test('a long pull goes on with its token after others have lost it', async () => {
+  const { office, sync } = await tillAndOffice()
+  office.rules.pageSize = 1
+  for (const name of ['米饭', '面条']) office.add('dish', { name, price: 2 })
+  const release = office.hold('pull')
+  const pull = sync.pull()
+  await until(() => office.received('pull').length)
+  sync.config.dropToken(sync.config.syncToken)
+  release()
+  expect(await pull).toMatchObject({ success: true, appliedCount: 2 })
+})
+
 test('a pull of no types leaves the watermark where it is', async () => {
   const { sync } = await tillAndOffice()
   await sync.pull([])

@@ -1,5 +1,6 @@
 import { setImmediate } from 'node:timers/promises'
 import { formatLocalDateTime } from '@/common/time'
+import { PULL_DEFAULT_TYPES } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import type { Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
@@ -7,7 +8,7 @@ import { ensureSignedIn, storeQuery, watchAccount } from '@/host/services/sync/s
 import { dataOf, postWithRetry } from '@/host/services/sync/transport'
 import { applyServerChanges } from './applyChanges'
 import { applyServerDeletions } from './deletions'
-import { assignLevels } from './members'
+import { assignLevels, settleOvertaken } from './members'
 import { contentsOf, cursorOf, readPage } from './page'
 import type { PullRun } from './rows'
 
@@ -27,6 +28,7 @@ export function overlapSince(watermark: string): string {
 async function* pages(engine: Engine, dataTypes: readonly string[], applied: () => number) {
   const { config, journal } = engine
   const checkAccount = watchAccount(config)
+  let token = await ensureSignedIn(engine)
   const lastSyncTime = overlapSince(config.lastSyncTime)
   const seen = new Set<string>()
   let cursor: Fields | undefined
@@ -39,13 +41,14 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
       `/api/sync/pull?${storeQuery(config)}`,
       body,
       '数据拉取',
+      token,
     )
     // Parsing took a slice's time. Coming from a socket, only the second turn reads other requests.
     await setImmediate()
     await setImmediate()
     checkAccount()
     const page = readPage(dataOf(reply, '拉取失败'))
-    if (page.syncToken) config.set('syncToken', page.syncToken)
+    if (page.syncToken) config.set('syncToken', (token = page.syncToken))
     const { size } = seen
     for (const content of contentsOf(page)) seen.add(content)
     if (page.hasMore && seen.size === size) throw new Error('云端分页没有新数据，已停止拉取')
@@ -60,9 +63,13 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
 async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<PullResult> {
   const { config, journal } = engine
   const checkAccount = watchAccount(config)
-  await ensureSignedIn(engine)
-  const run: PullRun = { engine, failed: 0, orphans: [], writtenMembers: new Set() }
+  const isRestoring = config.restoredFrom !== ''
+  const run: PullRun = {
+    ...{ engine, failed: 0, orphans: [], writtenMembers: new Set() },
+    ...{ isRestoring, overtaken: [] },
+  }
   const watermark = config.lastSyncTime
+  const lastPush = engine.pushInFlight ? undefined : config.unseenPush
   let serverTime = watermark
   let applied = 0
   for await (const page of pages(engine, dataTypes, () => applied)) {
@@ -70,8 +77,13 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
     applied += await applyServerDeletions(engine, page)
     serverTime = page.serverTime || serverTime
   }
+  await settleOvertaken(run)
   await assignLevels(engine.db, [...run.writtenMembers])
   checkAccount()
+  if (dataTypes === PULL_DEFAULT_TYPES) {
+    if (config.unseenPush === lastPush) config.set('unseenPush', '')
+    if (isRestoring) config.restoreIsOver()
+  }
 
   const failed = run.failed + run.orphans.filter((hasParentCome) => hasParentCome()).length
   if (failed > 0) log.warn(`本轮 ${failed} 条应用失败，lastSyncTime 不前进，下轮重拉`)

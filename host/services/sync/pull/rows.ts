@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { SqlValue } from '@/common/sql'
 import type { Connection, Row } from '@/host/db/connection'
+import { FROM_BACKUP } from '@/host/db/syncMarks'
 import type { Engine } from '@/host/services/sync/engine'
 import type { Fields } from '@/host/services/sync/fields'
 import { stored } from '@/host/services/sync/writes'
@@ -13,15 +14,23 @@ export interface PullRun {
   /** For each row that lacked its parent: whether that has come since. */
   readonly orphans: (() => boolean)[]
   readonly writtenMembers: Set<Id>
+  /** The first pull after a restore. */
+  readonly isRestoring: boolean
+  /** Members of the backup with money of which head office's balance may not tell. */
+  readonly overtaken: { row: LocalRow; change: Change }[]
 }
 
-/** The table that a type's rows are written to. */
+/** Where a row of head office's is written to. */
 export interface Target {
   run: PullRun
   db: Connection
   table: string
+  /** The row's. */
+  version: SqlValue
   /** Those that head office's data may fill. */
   columns: string[]
+  /** Those of them that take no null, and have a default in its place. */
+  neverNull: string[]
 }
 
 /** One changed row of head office. */
@@ -60,13 +69,18 @@ export interface LocalRow {
   version: number | null
   local_modified: number | null
   sync_status: string | null
+  /** It waited in a backup that was restored, and counts as clean where head office knows better. */
+  isFromBackup?: boolean
 }
 
-/** The fields that the data have, null ones too. Only `columns` can get into a statement. */
-export function fieldsOf(data: Fields, columns: readonly string[]): Row {
+/** The fields for a new row, null ones too. */
+export function fieldsOf({ neverNull }: Target, data: Fields, columns: readonly string[]): Row {
   const fields: Row = {}
-  for (const column of columns)
-    if (data[column] !== undefined) fields[column] = stored(data[column])
+  for (const column of columns) {
+    const value = data[column]
+    if (value === undefined || (value === null && neverNull.includes(column))) continue
+    fields[column] = stored(value)
+  }
   return fields
 }
 
@@ -87,18 +101,36 @@ export function whenPresent(data: Fields, columns: readonly string[]): Row {
 export const isClean = ({ local_modified, sync_status }: LocalRow): boolean =>
   local_modified === 0 && sync_status !== 'pending'
 
-export const findRow = ({ db, table }: Target, condition: string, ...params: unknown[]) =>
-  db
+export function findRow(
+  { db, table, run, version }: Target,
+  condition: string,
+  ...params: unknown[]
+): LocalRow | undefined {
+  const row = db
     .prepare(
       `SELECT id, server_id, version, local_modified, sync_status FROM ${table}
        WHERE ${condition} ORDER BY id LIMIT 1`,
     )
     .get<LocalRow>(...params.map(stored))
+  if (row?.local_modified !== FROM_BACKUP) return row
+  const isFromBackup = run.isRestoring && isNews(row, version)
+  return isFromBackup
+    ? { ...row, isFromBackup, local_modified: 0, sync_status: 'synced' }
+    : { ...row, local_modified: 1 }
+}
+
+/** Whether head office tells more of the row than the till knew when it last heard of it. */
+export const isNews = (row: LocalRow, version: SqlValue): boolean =>
+  row.server_id === null || Number(row.version) < Number(version)
 
 export const findBound = (target: Target, { cloudId }: Change) =>
   findRow(target, 'server_id = ?', cloudId)
 
-export function updateRow({ db, table }: Target, { id }: LocalRow, fields: Row): void {
+export function updateRow(
+  { db, table }: Pick<Target, 'db' | 'table'>,
+  { id }: LocalRow,
+  fields: Row,
+): void {
   const assignments = Object.keys(fields).map((column) => `${column} = ?`)
   db.prepare(`UPDATE ${table} SET ${assignments.join(', ')} WHERE id = ?`).run(
     ...Object.values(fields),
@@ -123,11 +155,21 @@ export function updateUnlessDirty(
   updateRow(target, row, isClean(row) ? { ...fields, ...syncedMark(change) } : mapping(change))
 }
 
+/** Whether the row was made on this till, or on the one whose backup it now has. */
+export function isFromHere({ run }: Target, { device_no }: Fields): boolean {
+  const { deviceNo, restoredFrom } = run.engine.config
+  const maker = Number(device_no ?? 0)
+  return maker === (deviceNo ?? 0) || (run.isRestoring && maker === Number(restoredFrom))
+}
+
 /** This till's own row, if the frame is its echo. Without a terminal number none is recognised. */
 export function findEcho(target: Target, { data }: Change, localId: string): LocalRow | undefined {
   const { deviceNo } = target.run.engine.config
-  const isOwn = deviceNo !== null && data.device_no != null && Number(data.device_no) === deviceNo
-  return isOwn && data[localId] != null ? findRow(target, 'id = ?', data[localId]) : undefined
+  if (deviceNo === null || data.device_no == null || data[localId] == null) return undefined
+  if (isFromHere(target, data)) return findRow(target, 'id = ?', data[localId])
+  // A backup may have been restored before, and sent its rows as another terminal.
+  const twin = `id = ? AND created_at = ? AND local_modified = ${FROM_BACKUP}`
+  return target.run.isRestoring ? findRow(target, twin, data[localId], data.created_at) : undefined
 }
 
 /** Gives a row that has come back its cloud id; one that has another is left alone. */

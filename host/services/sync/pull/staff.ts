@@ -7,6 +7,7 @@ import {
   findBound,
   findEcho,
   findRow,
+  isFromHere,
   mapping,
   syncedMark,
   updateRow,
@@ -23,7 +24,7 @@ const nameTaken = (username: unknown, state: string, id: Id) =>
 
 /** Every till has every account of the store, under an id and with a lock-out of its own. */
 export const employees = tillRowApplier((target, change) => {
-  const { config, journal } = target.run.engine
+  const { journal } = target.run.engine
   const { data } = change
   const report = (reason: string) => journal.recordFailure('pull', 'employee', 1, reason)
   const row = findBound(target, change)
@@ -42,7 +43,7 @@ export const employees = tillRowApplier((target, change) => {
     report(renamedOnto(data.username, namesake.id))
   } else if (namesake.server_id !== null) {
     report(nameTaken(data.username, '已同步', namesake.id))
-  } else if (Number(data.device_no ?? 0) === (config.deviceNo ?? 0)) {
+  } else if (isFromHere(target, data)) {
     updateRow(target, namesake, mapping(change))
   } else {
     report(nameTaken(data.username, '自建未同步', namesake.id))

@@ -112,14 +112,17 @@ export const stockChecks = tillRowApplier((target, change) => {
     }),
     ...syncedMark(change),
   }
-  const row = findBound(target, change)
+  const findOwn = () =>
+    findEcho(target, change, 'local_check_id') ?? findRow(target, 'check_no = ?', data.check_no)
+  const bound = findBound(target, change)
+  const own = bound ? undefined : findOwn()
+  const row = bound ?? (own?.isFromBackup ? own : undefined)
   if (row) {
-    if (!isClean(row) || hasDueLine(db, row.id)) return updateRow(target, row, mapping(change))
+    const isCountedHere = !target.run.isRestoring && hasDueLine(db, row.id)
+    if (!isClean(row) || isCountedHere) return updateRow(target, row, mapping(change))
     updateRow(target, row, fields)
     return replaceLines(db, row.id, data.items)
   }
-  const own =
-    findEcho(target, change, 'local_check_id') ?? findRow(target, 'check_no = ?', data.check_no)
   if (own) return bindEcho(target, own, change)
   const id = insertRow(target, {
     check_no: `CLOUD-${cloudId}`,

@@ -9,7 +9,7 @@ import { snakeToCamel, type Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
 import { pushRules, type Lines, type Shape } from './rules'
 import { restorePushing } from './settle'
-import { collectTombstones, restoreTombstones, TOMBSTONE_TYPES } from './tombstones'
+import { collectTombstones, hasTombstones, restoreTombstones, TOMBSTONE_TYPES } from './tombstones'
 
 export interface Frame {
   id: Id
@@ -27,7 +27,7 @@ export interface Outgoing {
 
 export type Collected = Map<PushedType, Outgoing[]>
 
-const MOST_ROWS = 500
+export const MOST_ROWS = 500
 /** Of a longer backlog of lines only the beginning is looked at; the rest has its turn later. */
 const MOST_HEADS_BY_LINE = 2000
 /** All 500 orders with their lines would keep a sale waiting for too long. */
@@ -73,6 +73,9 @@ function selectDue({ db, config }: Engine, type: PushedType): Id[] {
     .all<{ id: Id }>(...(only.includes('?') ? sources.map(() => config.storeId) : []))
     .map(({ id }) => id)
 }
+
+export const hasWaiting = (engine: Engine, types: PushedType[]): boolean =>
+  types.some((type) => selectDue(engine, type).length > 0) || hasTombstones(engine.db)
 
 /** Without those that a pull has settled since they were selected. */
 function readStillDue(db: Connection, type: PushedType, ids: Id[]): Row[] {

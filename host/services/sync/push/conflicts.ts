@@ -9,6 +9,19 @@ import { log, orLog } from '@/host/services/sync/log'
 /** A frame that head office did not take as it was sent. */
 export type Conflict = Fields
 
+/** What head office says of the frames of one request. */
+export interface Outcome {
+  successCount: number
+  failCount: number
+  /** The conflicts in the reply's own form. */
+  received?: unknown
+  conflicts: Conflict[]
+  /** More have failed than the conflicts name, so any of the others may be among them. */
+  inDoubt: boolean
+  /** Why nothing at all was looked at. */
+  refusal?: string
+}
+
 const OWNERSHIP_REJECT = /无权(通过同步修改全局|同步其他门店)/
 
 /** Head office has no version of its own to offer. */
@@ -24,12 +37,32 @@ export const idsOf = (conflicts: Conflict[]): string[] =>
   conflicts.filter(hasId).map(({ id }) => String(id))
 
 /** They come as one list, or as a list for each data type. */
-export function flattenConflicts(conflicts: unknown): Conflict[] {
+function flattenConflicts(conflicts: unknown): Conflict[] {
   if (Array.isArray(conflicts)) return conflicts.filter(isRecord)
   return Object.entries(isRecord(conflicts) ? conflicts : {}).flatMap(([dataType, list]) =>
     Array.isArray(list) ? list.filter(isRecord).map((entry) => ({ ...entry, dataType })) : [],
   )
 }
+
+export function readOutcome({ successCount, failCount, conflicts: received }: Fields): Outcome {
+  const conflicts = flattenConflicts(received)
+  const traceable = conflicts.filter((each) => !isRefusal(each) || (each.dataType && hasId(each)))
+  return {
+    successCount: Number(successCount) || 0,
+    failCount: Number(failCount) || 0,
+    received,
+    conflicts,
+    inDoubt: Number(failCount) > traceable.length,
+  }
+}
+
+export const refusedAsAWhole = (refusal: string): Outcome => ({
+  successCount: 0,
+  failCount: 0,
+  conflicts: [],
+  inDoubt: true,
+  refusal,
+})
 
 function timeOf(data: unknown): unknown {
   const { updatedAt, updated_at } = readRecord(data)

@@ -1,14 +1,12 @@
-import { isRecord } from '@/common/json'
 import { isTypeOf, TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
-import { textOf } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
 import { enqueuePending } from '@/host/services/sync/pendingQueue'
-import { ensureSignedIn, storeQuery, watchAccount } from '@/host/services/sync/signIn'
-import { dataOf, isNetworkError, postWithRetry } from '@/host/services/sync/transport'
+import { ensureSignedIn, watchAccount } from '@/host/services/sync/signIn'
+import { isNetworkError } from '@/host/services/sync/transport'
 import { collectLocalChanges } from './collect'
-import { flattenConflicts, handleConflicts } from './conflicts'
-import { restorePushing, settle } from './settle'
+import { deliver, framesIn } from './deliver'
+import { restorePushing } from './settle'
 import { restoreTombstones } from './tombstones'
 
 export type PushResult =
@@ -23,10 +21,11 @@ export type PushResult =
   | { success: false; message: string; skipped?: true; queued?: true }
 
 async function exchange(engine: Engine, types: PushedType[]): Promise<PushResult> {
-  const { config, journal } = engine
+  const { config, db, journal } = engine
   const checkAccount = watchAccount(config)
-  await ensureSignedIn(engine)
+  const token = await ensureSignedIn(engine)
   journal.progress('collect', '正在收集本地变更...')
+  const { last } = db.prepare('SELECT MAX(id) AS last FROM member_transactions').get()!
   const collected = await collectLocalChanges(engine, types)
   if (collected.size === 0) {
     log.debug('没有本地变更需要推送')
@@ -34,37 +33,14 @@ async function exchange(engine: Engine, types: PushedType[]): Promise<PushResult
   }
 
   checkAccount()
-  const lists = [...collected].map(
-    ([type, sent]) => [type, sent.map(({ frame }) => frame)] as const,
-  )
-  const total = lists.reduce((sum, [, frames]) => sum + frames.length, 0)
+  const total = framesIn(collected)
   journal.progress('push', `正在推送 ${total} 条本地变更...`, 0, total)
-  const body = {
-    syncToken: config.syncToken,
-    deviceId: config.deviceId,
-    conflictStrategy: config.strategy,
-    changes: Object.fromEntries(lists),
-  }
-  const reply = await postWithRetry(
-    engine,
-    `/api/sync/push?${storeQuery(config)}`,
-    body,
-    '数据推送',
-  )
-  checkAccount()
-  const outcome = dataOf(reply, '推送失败')
-  if (!isRecord(outcome)) throw new Error('云端应答缺少推送结果')
-
-  const successCount = Number(outcome.successCount) || 0
-  const failCount = Number(outcome.failCount) || 0
-  if (textOf(outcome.syncToken)) config.set('syncToken', textOf(outcome.syncToken))
-  if (failCount > 0) journal.recordFailure('push', '-', failCount, '服务端处理失败')
-  const conflicts = flattenConflicts(outcome.conflicts)
-  handleConflicts(engine, conflicts)
-  await settle(engine, collected, conflicts, failCount)
+  const { isThrough, ...reply } = await deliver(engine, collected, token)
+  const { successCount, failCount } = reply
+  if (types.includes('member') && isThrough('member')) config.set('sentLedger', String(last ?? ''))
   journal.progress('done', `推送完成，成功 ${successCount} 条`, successCount, total)
   journal.finished('push', successCount, failCount > 0 ? `${failCount} 条推送失败` : '')
-  return { success: true, successCount, failCount, conflicts: outcome.conflicts }
+  return { success: true, ...reply }
 }
 
 /** Sends the store's changes in one request. Whatever fails, no row keeps its mark. */

@@ -3,7 +3,8 @@ import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Connection, Row } from '@/host/db/connection'
-import { isDue } from '@/host/db/syncMarks'
+import { FROM_BACKUP, isDue } from '@/host/db/syncMarks'
+import { categoryToSend } from '@/host/services/sync/categories'
 import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
@@ -91,12 +92,13 @@ function combosOfKnownDishes(db: Connection, combos: Row[]): Row[] {
  * Head office knows a payment by its `out_trade_no`, and a deposit's is made of the reservation's
  * id, which every till counts for itself.
  */
-function numberDeposits({ db, config }: Engine): void {
-  if (Number(config.deviceNo) < 2) return
+export function numberDeposits(db: Connection, deviceNo: number | null): void {
+  if (Number(deviceNo) < 2) return
   db.prepare(
     `UPDATE payment_transactions AS t SET out_trade_no = transaction_no || '-T' || ?
-     WHERE transaction_no GLOB 'DEP*' AND out_trade_no = transaction_no AND ${isDue('t')}`,
-  ).run(config.deviceNo)
+     WHERE transaction_no GLOB 'DEP*' AND out_trade_no = transaction_no AND ${isDue('t')}
+       AND local_modified <> ${FROM_BACKUP}`,
+  ).run(deviceNo)
 }
 
 /** The tills of a store give the same numbers to coupons until it is connected. */
@@ -128,7 +130,10 @@ export const pushRules: Record<PushedType, PushRule> = {
     },
     extra: ({ db }, order) => ({ activities: convertKeys(activitiesOf(db, order), snakeToCamel) }),
   },
-  payment_record: { refers: { operator_id: 'employees' }, prepare: numberDeposits },
+  payment_record: {
+    refers: { operator_id: 'employees' },
+    prepare: ({ db, config }) => numberDeposits(db, config.deviceNo),
+  },
   order_item_refund: {},
   order_item_addition: {},
   order_additional_fee: {},
@@ -154,9 +159,9 @@ export const pushRules: Record<PushedType, PushRule> = {
     serverId: true,
     outward: withCloudImages,
     frameId: (dish) => String(dish.server_id ?? dish.id),
-    extra: ({ config }, { id, category_id, server_id }) => ({
+    extra: ({ config, db }, { id, category_id, server_id }) => ({
       id: String(id),
-      categoryId: category_id === null ? null : String(category_id),
+      categoryId: category_id === null ? null : categoryToSend(db, category_id),
       // The local id of a known dish may be a cloud id, which must not become its key up there.
       ...(server_id === null && { localDishId: String(id), deviceNo: config.deviceNo }),
     }),

@@ -69,6 +69,22 @@ test.each([
   expect(state()).toEqual(expected)
 })
 
+test.each([
+  ['counted', { code: 200, data: { successCount: 499, failCount: 1 } }],
+  ['refused with all the others', { code: 500, message: '处理失败' }],
+])('a row that is %s, and never named, holds up nothing else', async (_, body) => {
+  const { office, db, sync, rows } = await tillAndOffice()
+  db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 620)
+    INSERT INTO orders (id, order_no) SELECT i, 'N' || i FROM n`)
+  office.rules.trouble = ({ text }) => (text.includes('"N77"') ? { body } : undefined)
+  for (let cycle = 0; cycle < 4; cycle++) await sync.push()
+  expect(rows('SELECT id FROM orders WHERE local_modified <> 0')).toEqual([{ id: 77 }])
+
+  office.rules.trouble = undefined
+  await sync.push()
+  expect(office.rows('order')).toHaveLength(620)
+})
+
 test('what is edited while the request is out goes again', async () => {
   const { office, db, sync, state, pushed } = await busyTill()
   const release = office.hold('push')

@@ -1,12 +1,25 @@
 import { setImmediate } from 'node:timers/promises'
+import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
-import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
+import {
+  isTypeOf,
+  TYPE_TO_TABLE_PULL,
+  TYPE_TO_TABLE_PUSH,
+  type PushedType,
+} from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
 import type { Collected, Outgoing } from './collect'
-import { hasId, idsOf, isOwnershipRefusal, isRefusal, type Conflict } from './conflicts'
-import { pushRules, tablesOf } from './rules'
+import {
+  hasId,
+  idsOf,
+  isOwnershipRefusal,
+  isRefusal,
+  type Conflict,
+  type Outcome,
+} from './conflicts'
+import { pushRules, tablesOf, type Lines } from './rules'
 import { reconcileTombstones, TOMBSTONE_TYPES } from './tombstones'
 
 /** Returns to dirty what still carries the mark of a push. */
@@ -19,22 +32,17 @@ export function restorePushing(db: Connection, type: PushedType): void {
 }
 
 /** Only what still carries the mark: a row that was edited meanwhile has to go again. */
-function markAsSynced(
+function unmark(
   db: Connection,
-  type: PushedType,
-  delivered: Outgoing[],
-  refused: Outgoing[],
-) {
-  const mark = (table: string, column: string, headKey: string, heads: Outgoing[]) =>
-    orLog(`标记同步状态失败 ${table}:`, () =>
-      db
-        .prepare(`UPDATE ${table} SET ${SYNCED} WHERE local_modified = 2 AND ${column} ${AMONG}`)
-        .run(JSON.stringify(heads.map(({ row }) => row?.[headKey]))),
-    )
-  mark(TYPE_TO_TABLE_PUSH[type], 'id', 'id', delivered)
-  // A refused head takes all its lines along when it goes again.
-  const { lines } = pushRules[type]
-  if (lines) mark(lines.table, lines.key, lines.headKey, [...delivered, ...refused])
+  state: string,
+  { table, key, headKey }: Pick<Lines, 'table' | 'key' | 'headKey'>,
+  heads: Outgoing[],
+): void {
+  orLog(`标记同步状态失败 ${table}:`, () =>
+    db
+      .prepare(`UPDATE ${table} SET ${state} WHERE local_modified = 2 AND ${key} ${AMONG}`)
+      .run(JSON.stringify(heads.map(({ row }) => row?.[headKey]))),
+  )
 }
 
 function park({ db, journal }: Engine, type: PushedType, refusals: Conflict[], rows: Outgoing[]) {
@@ -53,25 +61,47 @@ function namedBy(conflicts: Conflict[], sent: Outgoing[]): Outgoing[] {
   return sent.filter(({ frame, row }) => ids.has(String(frame.id)) || ids.has(String(row?.id)))
 }
 
+const isOutdated = (conflict: Conflict) => !isRefusal(conflict) && hasId(conflict)
+
+/**
+ * While no pull has followed the last push, the newer row up there may be the very one that this
+ * till sent. It decides nothing then: the till's goes again, as the next version.
+ */
+function takeVersion(db: Connection, table: string, conflict: Conflict, sent: Outgoing[]): void {
+  const version = Number(readRecord(conflict.serverData).version)
+  if (!version) return
+  for (const { row } of namedBy([conflict], sent))
+    db.prepare(`UPDATE ${table} SET version = ? WHERE id = ?`).run(version, row?.id ?? null)
+}
+
 function settleRows(
   engine: Engine,
   type: PushedType,
   sent: Outgoing[],
   conflicts: Conflict[],
-  inDoubt: boolean,
+  { inDoubt, isBehind }: { inDoubt: boolean; isBehind: boolean },
 ): void {
   const { db, agreed } = engine
   const table = TYPE_TO_TABLE_PUSH[type]
   const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
-  const refused = namedBy(refusals, sent)
+  const outdated =
+    isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? conflicts.filter(isOutdated) : []
+  const refused = namedBy([...refusals, ...outdated], sent)
   const named = namedBy(conflicts, sent)
   const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
+  const kept = sent.filter((each) => !delivered.includes(each))
+  const { lines } = pushRules[type]
+  const heads = { table, key: 'id', headKey: 'id' }
   const forGood = refusals.filter(isOwnershipRefusal)
   orLog(`恢复被拒数据失败 ${table}:`, () =>
     db.transaction(() => {
-      markAsSynced(db, type, delivered, refused)
+      unmark(db, SYNCED, heads, delivered)
+      // A refused head takes all its lines along when it goes again.
+      if (lines) unmark(db, SYNCED, lines, [...delivered, ...refused])
+      for (const conflict of outdated) takeVersion(db, table, conflict, sent)
       if (forGood.length > 0) park(engine, type, forGood, namedBy(forGood, sent))
-      restorePushing(db, type)
+      unmark(db, DIRTY, heads, kept)
+      if (lines) unmark(db, DIRTY, lines, kept)
     }),
   )
   if (type !== 'dish' && type !== 'member') return
@@ -80,29 +110,26 @@ function settleRows(
   }
 }
 
-/** Settles every mark of a push by head office's reply. Other requests come in between the types. */
+/** Settles the marks of these frames by head office's reply. Other requests come in between. */
 export async function settle(
   engine: Engine,
   collected: Collected,
-  conflicts: Conflict[],
-  failCount: number,
+  { conflicts, failCount, inDoubt }: Outcome,
+  isBehind: boolean,
 ): Promise<void> {
   const conflictsOf = (type: PushedType) => conflicts.filter(({ dataType }) => dataType === type)
-  const traceable = conflicts.filter((each) => !isRefusal(each) || (each.dataType && hasId(each)))
-  // Any frame that no conflict names may then be among the failed ones.
-  const inDoubt = failCount > traceable.length
   if (inDoubt) {
     const types = [...collected]
       .filter(([type, sent]) => namedBy(conflictsOf(type), sent).length < sent.length)
       .map(([type]) => type)
     log.warn(
-      `${failCount} 条失败仅 ${traceable.length} 条有明细，类型 ${types.join(',')} 未被 conflicts 覆盖，保守恢复待推送`,
+      `${failCount} 条失败仅 ${conflicts.length} 条有明细，类型 ${types.join(',')} 未被 conflicts 覆盖，保守恢复待推送`,
     )
   }
   for (const [type, sent] of collected) {
-    settleRows(engine, type, sent, conflictsOf(type), inDoubt)
+    settleRows(engine, type, sent, conflictsOf(type), { inDoubt, isBehind })
     if (TOMBSTONE_TYPES.includes(type))
-      reconcileTombstones(engine, type, conflictsOf(type), inDoubt)
+      reconcileTombstones(engine, type, sent, conflictsOf(type), inDoubt)
     await setImmediate()
   }
 }

@@ -1,3 +1,4 @@
+import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
 import { AMONG } from '@/host/db/syncMarks'
 import type { PushedType } from '@/host/services/sync/dataTypes'
@@ -9,11 +10,16 @@ import { idsOf, isOwnershipRefusal, type Conflict } from './conflicts'
 /** The types whose deletions head office is told of. */
 export const TOMBSTONE_TYPES: PushedType[] = ['dish', 'combo_package']
 
+const WAITING = "sync_status = 'pending' AND server_id IS NOT NULL"
+
+export const hasTombstones = (db: Connection): boolean =>
+  db.prepare(`SELECT 1 FROM sync_tombstones WHERE ${WAITING}`).get() !== undefined
+
 export function collectTombstones(db: Connection, type: PushedType, limit: number): Outgoing[] {
   const tombstones = db
     .prepare(
       `SELECT id, server_id, deleted_at FROM sync_tombstones
-       WHERE data_type = ? AND sync_status = 'pending' AND server_id IS NOT NULL
+       WHERE data_type = ? AND ${WAITING}
        ORDER BY deleted_at, id LIMIT ?`,
     )
     .all<{ id: number; server_id: string; deleted_at: string }>(type, limit)
@@ -33,26 +39,28 @@ export function restoreTombstones(db: Connection): void {
   )
 }
 
-/** Those that no conflict names are done with, unless the reply leaves that in doubt. */
+/** Those sent that no conflict names are done with, unless the reply leaves that in doubt. */
 export function reconcileTombstones(
   { db, journal }: Engine,
   type: PushedType,
+  sent: Outgoing[],
   conflicts: Conflict[],
   inDoubt: boolean,
 ): void {
   const pushing = "data_type = ? AND sync_status = 'pushing'"
-  const setStatus = (status: string, named: Conflict[]) =>
+  const settle = (change: string, cloudIds: Id[]) =>
     db
-      .prepare(`UPDATE sync_tombstones SET sync_status = ? WHERE ${pushing} AND server_id ${AMONG}`)
-      .run(status, type, JSON.stringify(idsOf(named))).changes
+      .prepare(`${change} WHERE ${pushing} AND server_id ${AMONG}`)
+      .run(type, JSON.stringify(cloudIds)).changes
+  const turn = (status: string) => `UPDATE sync_tombstones SET sync_status = '${status}'`
   const parked = orLog(inDoubt ? '恢复未覆盖类型墓碑失败:' : `墓碑清算失败 ${type}:`, () =>
     db.transaction(() => {
-      const refused = setStatus('conflict', conflicts.filter(isOwnershipRefusal))
-      setStatus('pending', conflicts)
-      const rest = inDoubt
-        ? "UPDATE sync_tombstones SET sync_status = 'pending'"
-        : 'DELETE FROM sync_tombstones'
-      db.prepare(`${rest} WHERE ${pushing}`).run(type)
+      const refused = settle(turn('conflict'), idsOf(conflicts.filter(isOwnershipRefusal)))
+      settle(turn('pending'), idsOf(conflicts))
+      settle(
+        inDoubt ? turn('pending') : 'DELETE FROM sync_tombstones',
+        sent.map(({ frame }) => frame.id),
+      )
       return refused
     }),
   )

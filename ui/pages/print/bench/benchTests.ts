@@ -78,7 +78,11 @@ export function benchTests(bench: BenchDevices, page: PageOptions): BenchTest[] 
       cashier: isSerial ? '测试员' : '测试收银员',
       customerNoLabel: await getCustomerNoLabel(),
     })
-    return window.mensaro.print.escposReceipt({ orderData, printerConfig })
+    return window.mensaro.print.escposReceipt({
+      orderData,
+      printerConfig,
+      paperSize: page.pageSize,
+    })
   }
 
   const usb = () => {

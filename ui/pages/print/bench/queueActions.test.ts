@@ -9,13 +9,15 @@ vi.mock('element-plus', () => import('@/testing/messages'))
 
 let store: ReturnType<typeof openTestStore>
 const sendRawCommands = vi.fn()
+const escposReceipt = vi.fn(async () => ({ success: true }))
 
 beforeEach(() => {
   store = openTestStore()
-  store.db.exec(`INSERT INTO printers (id, name) VALUES (1, '前台')`)
+  store.db.exec(`INSERT INTO printers (id, name, paper_size) VALUES (1, '前台', '58mm')`)
   sendRawCommands.mockReset().mockResolvedValue({ success: true })
   const print = {
     sendRawCommands,
+    escposReceipt,
     updateQueue: records['print:updateQueue'],
     addHistory: records['print:addHistory'],
   }
@@ -43,6 +45,11 @@ test('a task prints once, from however old a list it is run or retried', async (
   expect(sendRawCommands.mock.calls).toEqual([[{ commands: [27, 64] }]])
   expect(task()).toMatchObject({ status: 'completed', retry_count: 0 })
   expect(history()).toEqual([{ printer_name: '前台', status: 'success', error_message: null }])
+})
+
+test("a receipt is laid out for its printer's paper", async () => {
+  await executeQueueTask(queue('receipt', '{"orderData":{}}'))
+  expect(escposReceipt).toHaveBeenCalledWith({ orderData: {}, paperSize: '58mm' })
 })
 
 test.each([

@@ -15,12 +15,14 @@ const senders = new Map<
   ['raw', 'sendRawCommands'],
 ])
 
-async function send(type: string, request: unknown): Promise<Outcome> {
+async function send(task: PrintTaskRow, request: unknown): Promise<Outcome> {
+  const { print_type: type, paper_size: paperSize } = task
   if (!isRecord(request)) throw new Error('任务内容格式错误')
   const sender = senders.get(type)
   if (!sender) throw new Error(`不支持的打印类型: ${type}`)
+  const isTicket = type === 'receipt' || type === 'kitchen'
   // The host refuses a request that lacks something.
-  return window.mensaro.print[sender](request as never)
+  return window.mensaro.print[sender]({ ...(isTicket && { paperSize }), ...request } as never)
 }
 
 export async function executeQueueTask(task: PrintTaskRow): Promise<boolean> {
@@ -32,7 +34,7 @@ export async function executeQueueTask(task: PrintTaskRow): Promise<boolean> {
   if (!taken.success) return fail('执行失败：', taken.error)
 
   const request = parseJson(task.content)
-  const reply = await replyOf(() => send(print_type, request))
+  const reply = await replyOf(() => send(task, request))
   const reason = reply.success ? null : reply.error || reply.message || '打印失败'
   const duration = Date.now() - startedAt
 

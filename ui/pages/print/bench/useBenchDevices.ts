@@ -122,9 +122,9 @@ export function useBenchDevices() {
     system: system.value.find(({ name }) => name === chosen.system),
     usb: usb.value.at(chosen.usb),
     serial: serial.value.at(chosen.serial),
-    network:
-      network.found.value.at(chosen.network) ??
-      (chosen.address ? { ip: chosen.address, port: port() } : undefined),
+    network: chosen.address
+      ? { ip: chosen.address, port: port() }
+      : network.found.value.at(chosen.network),
   }))
 
   useHostEvent('print:scanProgress', (progress) =>

@@ -1,5 +1,4 @@
-import JsBarcode from 'jsbarcode'
-import { toDataURL, type QRCodeErrorCorrectionLevel, type QRCodeToDataURLOptions } from 'qrcode'
+import type { QRCodeErrorCorrectionLevel } from 'qrcode'
 import { reactive } from 'vue'
 import { messageOf } from '@/common/error'
 import { fail, succeed } from '@/ui/core/actions'
@@ -12,23 +11,8 @@ import {
   qrCodeTestPage,
   textTestPage,
 } from '@/ui/lib/printing/testPages'
+import { drawBarcode, drawQRCode } from '@/ui/pages/print/codes'
 import { replyOf } from '@/ui/pages/print/requests'
-
-// Both libraries complain in English.
-const drawQRCode = (content: string, options: QRCodeToDataURLOptions) =>
-  toDataURL(content, options).catch((cause: unknown) => {
-    throw new Error('内容过长，请缩短或降低纠错级别', { cause })
-  })
-
-function drawBarcode(content: string, options: JsBarcode.Options): Promise<string> {
-  const drawing = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
-  let fits = true
-  JsBarcode(drawing, content, { width: 2, ...options, valid: (valid) => (fits = valid) })
-  if (!fits) throw new Error(`内容不符合 ${options.format} 格式`)
-  return readDataURL(
-    new Blob([new XMLSerializer().serializeToString(drawing)], { type: 'image/svg+xml' }),
-  )
-}
 
 /** The five forms; a `picture` is the data URL of what was last chosen or drawn. */
 export function useTestPages() {

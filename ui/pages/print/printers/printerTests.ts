@@ -2,8 +2,9 @@ import { parseJson, readRecord } from '@/common/json'
 import { buildPrinterConfigFromRow, networkPort, type PrinterConfig } from '@/common/printerConfig'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { showNotice } from '@/ui/core/dialogs'
+import { failToPrint } from '@/ui/core/printing/printFailure'
 import { deviceToTest, type PrinterDraft } from '@/ui/lib/printing/printerDraft'
-import type { StoredPrinter } from '@/ui/lib/printing/printers'
+import { printsPages, type StoredPrinter } from '@/ui/lib/printing/printers'
 import { cloudTestText, printerTestPage } from '@/ui/lib/printing/testPages'
 import { log, replyOf, type Outcome } from '@/ui/pages/print/requests'
 
@@ -48,9 +49,7 @@ export async function testEscposPrint(draft: PrinterDraft) {
 
   const reason = reply.error || '测试打印失败'
   log.error('测试打印失败:', reply.error)
-  if (reason.length <= 100 && !reason.includes('\n'))
-    return fail(reply.thrown ? '测试打印失败: ' : '', reason)
-  void showNotice(reason, 'ESC/POS 测试打印失败', '知道了', 'error')
+  return failToPrint(reply.thrown ? '测试打印失败: ' : '', reason, 'ESC/POS 测试打印失败')
 }
 
 function storedConfig({ name, escpos_config: text }: StoredPrinter, failure: string) {
@@ -87,12 +86,12 @@ const rowTests: Record<string, RowTest> = {
     failure: '云打印失败：',
   },
   html: {
-    send: ({ name, device_name, paper_size }, storeName) =>
-      window.mensaro.print.receipt({
-        html: printerTestPage(storeName, name),
-        printerName: device_name,
-        pageSize: paper_size,
-      }),
+    async send({ name, device_name: printerName, paper_size: pageSize }, storeName) {
+      // The system would ask for a printer, and a sale does not.
+      if (!printerName?.trim()) return { success: false, error: '请先编辑打印机，填写设备名称' }
+      const html = printerTestPage(storeName, name)
+      return window.mensaro.print.receipt({ html, printerName, pageSize })
+    },
     success: 'HTML测试打印已发送',
     failure: 'HTML打印失败：',
   },
@@ -100,8 +99,9 @@ const rowTests: Record<string, RowTest> = {
 
 /** Prints the way in which a sale would, also on a printer that is switched off here. */
 export async function testPrint(printer: StoredPrinter, storeName: string): Promise<boolean> {
-  const { send, success, failure } = rowTests[printer.print_mode ?? ''] ?? rowTests.html
+  const mode = printsPages(printer.print_mode, printer.type) ? 'html' : printer.print_mode
+  const { send, success, failure } = rowTests[mode ?? ''] ?? rowTests.html
   const reply = await replyOf(() => send(printer, storeName))
   if (reply.success) return succeed(success)
-  return fail(reply.thrown ? '打印失败: ' : failure, reply.error)
+  return failToPrint(reply.thrown ? '打印失败: ' : failure, reply.error)
 }

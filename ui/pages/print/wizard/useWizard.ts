@@ -12,10 +12,12 @@ import {
   buildWizardPrinterConfig,
   needsSystemPrinter,
   newWizardForm,
+  paperOfForm,
   saveWizardPrinter,
   wizardProblem,
   type WizardForm,
 } from '@/ui/lib/printing/wizardForm'
+import { drawBarcode, drawQRCode } from '@/ui/pages/print/codes'
 import { logLine, type Level } from '@/ui/pages/print/logLines'
 import { replyOf, type Outcome, type Success } from '@/ui/pages/print/requests'
 
@@ -27,15 +29,28 @@ interface DetectedDevice {
   fields: Partial<WizardForm>
 }
 
-function printTest(
-  form: WizardForm,
-  command: 'testEscpos' | 'testEscposDetailed',
-): Promise<Outcome> {
-  const { print } = window.mensaro
-  if (form.printMode !== 'html')
-    return print[command]({ printerConfig: buildWizardPrinterConfig(form) })
-  const { systemPrinterName: printerName, paperSize: pageSize } = form
-  return print.receipt({ html: simpleTestPage(printerName, pageSize), printerName, pageSize })
+function printPage(form: WizardForm, codes?: string[]): Promise<Outcome> {
+  const { systemPrinterName: printerName } = form
+  const pageSize = paperOfForm(form)
+  const html = simpleTestPage(printerName, pageSize, codes)
+  return window.mensaro.print.receipt({ html, printerName, pageSize })
+}
+
+function printBasicTest(form: WizardForm): Promise<Outcome> {
+  if (needsSystemPrinter(form)) return printPage(form)
+  return window.mensaro.print.testEscpos({ printerConfig: buildWizardPrinterConfig(form) })
+}
+
+async function printCodes(form: WizardForm): Promise<Outcome> {
+  if (needsSystemPrinter(form)) {
+    const text = '1234567890'
+    return printPage(form, [
+      await drawBarcode(text, { format: 'CODE128', height: 80 }),
+      await drawQRCode(text, { width: 150 }),
+    ])
+  }
+  const printerConfig = buildWizardPrinterConfig(form)
+  return window.mensaro.print.testEscposDetailed({ printerConfig, withCodes: true })
 }
 
 export const wizardTests = {
@@ -43,7 +58,7 @@ export const wizardTests = {
     title: '基础测试',
     button: '开始测试',
     start: '开始基础打印测试...',
-    send: (form: WizardForm) => printTest(form, 'testEscpos'),
+    send: printBasicTest,
     passed: ['✓ 基础打印测试成功！'],
     success: '打印测试成功！请检查打印机输出',
     failure: '打印测试失败: ',
@@ -52,7 +67,7 @@ export const wizardTests = {
     title: '高级测试',
     button: '高级测试',
     start: '开始高级打印测试（二维码、条码）...',
-    send: (form: WizardForm) => printTest(form, 'testEscposDetailed'),
+    send: printCodes,
     passed: ['✓ 高级打印测试成功！'],
     success: '高级测试成功！请检查二维码和条码是否正常',
     failure: '高级测试失败: ',

@@ -82,8 +82,8 @@ export function useCloudSync() {
   })
 
   const syncing = useAttempt('同步失败: ', async () => {
-    const pull = await sync.pull()
     const push = await sync.push()
+    const pull = await sync.pull()
     if (pull.success && push.success) {
       succeed(`同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`)
     } else {
@@ -98,6 +98,9 @@ export function useCloudSync() {
 
   return {
     form,
+    isOn: computed(() => form.enabled && form.isRunning),
+    /** A key stays with its PC, so that a store restored on another one cannot start by itself. */
+    lacksKey: computed(() => form.enabled && !form.isRunning),
     secretKey,
     waitingRows: computed(() => waitingRowsText(counts.data.value)),
     failures: failures.data,

@@ -1,0 +1,69 @@
+import { createHash } from 'node:crypto'
+import { readRecord } from '@/common/json'
+import type { Connection, Row } from '@/host/db/connection'
+import { isTypeOf, TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
+import { textOf } from '@/host/services/sync/fields'
+import { FUNDS_FIELDS } from './members'
+
+/*
+ * Rows that head office has deleted and that could not go. A pull tells of them only once, and they
+ * wait for a person: so they are noted, until somebody has edited or deleted the row.
+ */
+
+/** Takes the cloud id twice. A row that was made here and never bound is not meant. */
+export const MEANT = '(server_id = ? OR (id = ? AND server_id IS NOT NULL))'
+
+export const UNSENT = '云端已删除但本地有未同步修改，待人工处理'
+
+/** What sales, pictures and sync change without anybody's having looked at the row. */
+const PASSING = [
+  ...['stock', ...FUNDS_FIELDS, 'image', 'detail_images'],
+  ...['updated_at', 'server_id', 'sync_status', 'local_modified'],
+]
+
+const keyOf = (type: PulledType, id: string) => `parked:${type}:${id}`
+
+const findMeant = (db: Connection, type: PulledType, id: string): Row | undefined =>
+  db.prepare(`SELECT * FROM ${TYPE_TO_TABLE_PULL[type]} WHERE ${MEANT}`).get(id, id)
+
+function stateOf(row: Row | undefined): string {
+  const lasting = Object.entries(row ?? {}).filter(([column]) => !PASSING.includes(column))
+  return createHash('sha1').update(JSON.stringify(lasting)).digest('hex')
+}
+
+const withName = (row: Row | undefined, reason: string) =>
+  row?.name ? `「${row.name}」${reason}` : reason
+
+/** Answers the reason with the row's name. */
+export function noteParked(db: Connection, type: PulledType, id: string, reason: string): string {
+  const row = findMeant(db, type, id)
+  db.prepare('INSERT OR IGNORE INTO sync_config (key, value) VALUES (?, ?)').run(
+    keyOf(type, id),
+    JSON.stringify({ reason, state: stateOf(row) }),
+  )
+  return withName(row, reason)
+}
+
+export function readNote(db: Connection, type: PulledType, id: string) {
+  const note = db.prepare('SELECT value FROM sync_config WHERE key = ?').get(keyOf(type, id))
+  if (!note) return undefined
+  const { reason = UNSENT, state } = readRecord(note.value)
+  return { reason, isEdited: state !== undefined && state !== stateOf(findMeant(db, type, id)) }
+}
+
+export const dropNote = (db: Connection, type: PulledType, id: string) =>
+  db.prepare('DELETE FROM sync_config WHERE key = ?').run(keyOf(type, id))
+
+/** For each row that still waits for a person. */
+export function readParked(db: Connection) {
+  const notes = db.prepare("SELECT key, value FROM sync_config WHERE key GLOB 'parked:*'").all()
+  return notes.flatMap(({ key, value }) => {
+    const [, dataType, id] = String(key).split(':')
+    const row = isTypeOf(TYPE_TO_TABLE_PULL, dataType) && findMeant(db, dataType, id)
+    const { reason, state } = readRecord(value)
+    if (!row || state !== stateOf(row)) return []
+    return [
+      { direction: 'pull' as const, dataType, count: 1, reason: withName(row, textOf(reason)) },
+    ]
+  })
+}

@@ -1,0 +1,59 @@
+import { messageOf } from '@/common/error'
+import { createLogger } from '@/ui/core/log'
+import { parseTemplate, type PrintedLine, type PrintedOrder } from '@/ui/lib/printing/documents'
+import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
+import { printWithHistory } from './printJobs'
+import { getActivePrinter, getCustomerNoLabel, getDefaultTemplate } from './printSetup'
+
+const log = createLogger('Print')
+
+export interface SoldLine extends PrintedLine {
+  is_weight: 0 | 1 | null
+}
+
+/** A weighed dish goes over the counter in one piece. */
+const piecesOf = ({ is_weight, quantity }: SoldLine) => (is_weight ? 1 : Math.ceil(quantity))
+
+async function printLabel(html: string, printerName: string, pageSize: string) {
+  try {
+    return await window.mensaro.print.label({ html, printerName, pageSize })
+  } catch (error) {
+    return { success: false, error: messageOf(error) }
+  }
+}
+
+/** Prints a label for each piece. Throws at the end for those that did not come out. */
+export async function printLabels(order: PrintedOrder, lines: SoldLine[]): Promise<void> {
+  const template = await getDefaultTemplate('label')
+  if (!template) return
+  const printer = await getActivePrinter('label')
+  if (!printer?.device_name?.trim()) {
+    throw new Error('没有可用的标签打印机，请到 打印管理 添加标签打印机并填写设备名称')
+  }
+  const { device_name: printerName } = printer
+  const data = parseTemplate(template)
+  const customerNoLabel = await getCustomerNoLabel()
+  const { width, height } = labelSize(data)
+  const paperSize = `${width}x${height}mm`
+  const copies = Math.min(5, Math.max(1, Math.trunc(Number(data.printCopies)) || 1))
+  const { order_no: orderNo, table_no: tableNo } = order
+
+  const missing: string[] = []
+  let reason: string | undefined
+  for (const line of lines) {
+    const html = generateLabelHtml(order, line, template, customerNoLabel)
+    log.debug('========== 顾客标签打印内容 ==========', orderNo, html)
+    let failed = 0
+    for (let label = 0; label < copies * piecesOf(line); label++) {
+      const reply = await printWithHistory(
+        { printer, printType: 'label', contentType: 'dish', orderNo, tableNo, paperSize },
+        () => printLabel(html, printerName, paperSize),
+      )
+      if (reply.success) continue
+      failed++
+      reason = reply.error
+    }
+    if (failed) missing.push(`${line.dish_name} x${failed}`)
+  }
+  if (missing.length) throw new Error(`${missing.join('、')}。${reason || '请检查标签打印机'}`)
+}
