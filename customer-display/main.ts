@@ -61,10 +61,17 @@ const card = (item: Data<'order'>['items'][number]) => `
     </div>
   </li>`
 
-function showOrder({ customerNo, totalAmount, items }: Data<'order'>) {
+const total = ({ label, text }: Data<'order'>['totals'][number]) =>
+  `<span>${escapeHtml(label)} <b>${escapeHtml(text)}</b></span>`
+
+function showOrder({ customerNo, totalAmount, totals, items }: Data<'order'>) {
   switchScreen('orderScreen')
   write('customerNo', customerNo && `顾客编号：${customerNo}`)
   write('totalAmount', yuanText(totalAmount))
+  // Dishes that are paid as they are need no second total.
+  const leading = totals.length > 2 ? totals.slice(0, -1) : []
+  element('orderTotals').innerHTML = leading.map(total).join('')
+  element('orderTotals').hidden = !leading.length
   const list = element('orderItems')
   list.innerHTML = items.map(card).join('')
   // Guests can't scroll, and look for the dish that they have just named.

@@ -229,12 +229,12 @@ test('her party arrives, orders, orders more, and pays from deposit and balance'
   for (let glasses = 0; glasses < 3; glasses++) await click('[aria-label="添加酸梅汤"]')
   await press('确认增菜')
   expect(await kitchen.printed('酸梅汤 x3')).not.toContain('清蒸鲈鱼')
-  // 127 + 3 × 6
-  await says('¥145.00')
+  // 127 + 3 × 6 − 50 of deposit
+  await says('押金抵扣 -¥50.00\n应付 ¥95.00')
 
   await press('结账')
-  await says('原价\n¥155.00\n折扣\n10折\n优惠\n-¥10.00')
-  // 145 − 50 of deposit is 95, out of her 300.
+  await says('原价\n¥155.00\n优惠\n-¥10.00\n押金抵扣\n-¥50.00')
+  // 95 out of her 300.
   await says('会员余额：¥300.00，支付后余额：¥205.00')
   await press('确认结账 (95.00元)')
   await press('打印')

@@ -69,7 +69,7 @@ test('a day, a slice, a dish and a member open what lies behind them', async () 
   await click(`.chart svg ::-p-text(${today})`)
   await says(`${today} 订单明细`)
   await press('详情')
-  await says('实付：¥100.00')
+  await says('实付 ¥100.00')
   await click('[aria-label=订单详情] .el-dialog__headerbtn')
   await close()
 

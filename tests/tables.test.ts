@@ -97,7 +97,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await confirm('退菜')
   await kitchen.printed(/退菜通知[^]*A01[^]*牛肉面 x1/)
   expect(await openAmounts()).toEqual([['A01', 134.5, 153.95]])
-  await says('¥153.95')
+  await says('押金抵扣 -¥100.00\n应付 ¥53.95')
   await press('关闭')
 
   await press('列表模式')
@@ -135,7 +135,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await run(`UPDATE orders SET id = 0 WHERE order_no = 'B'`)
   await tapTable('A02 使用中')
   await says('本桌另有 1 个未结账订单，共 ¥58.00')
-  await says('茶水费 +¥6.00\n服务费 +¥13.45\n抹零 -¥0.00\n应收金额 ¥153.95')
+  await says('茶水费 +¥6.00\n服务费 +¥13.45\n押金抵扣 -¥100.00\n应付 ¥53.95')
   await run(`DELETE FROM orders WHERE order_no = 'B'`)
   await press('结账')
   await says('+¥6.00\n服务费\n+¥13.45')

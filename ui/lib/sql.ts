@@ -88,6 +88,9 @@ export const presentMemberId = (id: Id | null | undefined): SqlExpression => ({
 })
 
 /** The condition on `orders` for those that are neither paid nor cancelled. */
+/** Those from the online inbox: `isOnlineOrder`. */
+export const isOnlineSql = `remark LIKE '[在线%'`
+
 export const isOpenSql = `status IN ('pending', 'confirmed')`
 
 /** Those that were paid and not wholly refunded. */

@@ -34,6 +34,8 @@ interface ShownLine {
   image?: string | null
   quantity?: number
   price?: number
+  /** What the guest pays for it; without one, the full price. */
+  subtotal?: number
   specifications?: string | null
   spec_text?: string | null
 }
@@ -45,6 +47,8 @@ export interface ShownOrder {
   customerNo?: string
   total_amount?: number
   totalAmount?: number
+  /** The rows of its bill, of which the last is the total. */
+  totals?: { label: string; text: string }[]
   created_at?: string
   createTime?: string
   items?: ShownLine[]
@@ -59,7 +63,8 @@ function orderLine(line: ShownLine, index: number) {
   const quantity = line.quantity || 1
   const price = line.price || 0
   const specifications = line.specifications || line.spec_text || ''
-  return { id: line.id, name, image, quantity, price, specifications, subtotal: quantity * price }
+  const subtotal = line.subtotal ?? quantity * price
+  return { id: line.id, name, image, quantity, price, specifications, subtotal }
 }
 
 export const orderScreen = (order: ShownOrder) => ({
@@ -68,6 +73,7 @@ export const orderScreen = (order: ShownOrder) => ({
     orderNo: order.order_no || order.orderNo,
     customerNo: order.customer_no || order.customerNo,
     totalAmount: order.total_amount || order.totalAmount || 0,
+    totals: order.totals || [],
     items: (order.items || []).map(orderLine),
     createTime: order.created_at || order.createTime || new Date().toISOString(),
   },

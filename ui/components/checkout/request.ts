@@ -4,6 +4,7 @@ import type { CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
+import type { BilledOrder } from '@/ui/lib/pricing/bill'
 
 /** What is to be paid for: a cart, or the open order of a table. Amounts are in yuan. */
 export interface CheckoutRequest {
@@ -18,6 +19,8 @@ export interface CheckoutRequest {
   wipeZero: number
   /** After every discount, fee and points deduction. */
   finalAmount: number
+  /** The same amounts as its bill takes them, beside the lines. */
+  bill: BilledOrder
   isFreeOrder?: boolean
   /** Left out, an order keeps the room fee and the guests that it has stored. */
   serviceFee?: number

@@ -2,7 +2,16 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { GuardedStatement } from '@/common/sql'
 import type { Connection, Row } from '@/host/db/connection'
 import { openPageBridge } from '@/testing/pageBridge'
+import { dbQuery } from '@/ui/core/database'
+import { emptyCart } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
+import { readBill } from '@/ui/lib/checkout/orderBill'
+import { noPromotions } from '@/ui/lib/marketing/promotions'
+import { readOrderLines } from '@/ui/lib/orders/openOrder'
+import { readOrderRow } from '@/ui/lib/orders/orderList'
+import { composeBill, type TotalRow } from '@/ui/lib/pricing/bill'
+import { priceCart } from '@/ui/lib/pricing/priceCart'
+import { checkoutRequest } from '@/ui/pages/cashier/checkoutRequest'
 import type { CheckoutRequest } from './request'
 import { useCheckout } from './useCheckout'
 
@@ -60,6 +69,7 @@ const open = (values: Partial<CheckoutRequest> = {}) =>
       discountAmount: 0,
       wipeZero: 0,
       finalAmount: 68.5,
+      bill: {},
       resumedOrderNo: null,
       resumedOrderId: null,
       ...values,
@@ -80,6 +90,49 @@ test('one opening books one sale, however often it is confirmed', async () => {
   expect(done).toHaveLength(1)
   expect(print).toHaveBeenCalledTimes(2)
   expect(told).toEqual(['结账成功！', '本次结账已完成，请勿重复提交'])
+})
+
+test('the bill that the cart shows is that of the paid order', async () => {
+  const [fish, cola] = [180.3, 6].map((price, id) => dishLine({ id, name: '菜', price }))
+  const cart = {
+    ...emptyCart(),
+    cartItems: [fish, { ...cola, is_gift: 1 as const }],
+    currentMember: member,
+    discountRate: 9,
+    wipeZeroAmount: 0.3,
+  }
+  const fee = { fee_config_id: null, fee_type: 'fixed', apply_to: 'all' }
+  const anyDish = { dish_ids: null, stackable: 0, scope_type: null, scope_ids: null }
+  const fivePoints = {
+    gift_type: 'points',
+    gift_value: '{"points":5}',
+    gift_quantity: 1,
+    member_only: 0,
+  }
+  const price = priceCart(cart, {
+    ...noPromotions(),
+    fullReduceActivities: [
+      { ...anyDish, id: 1, name: '满150减30', condition_amount: 150, reduce_amount: 30 },
+    ],
+    fullGiftActivities: [{ ...anyDish, id: 1, name: '满赠', condition_amount: 100, ...fivePoints }],
+    pointsDeductionConfig: { enabled: false, ratio: 100 },
+    seatedTables: [],
+    feeConfigs: [
+      { ...fee, fee_name: '打包费', config_amount: 2 },
+      { ...fee, fee_name: '免费袋', config_amount: 0 },
+    ],
+  })
+  const request = { ...checkoutRequest(cart, price), fullGiftActivity: null }
+  const checkout = useCheckout(request, (orderNo) => done.push(orderNo))
+  checkout.payMethod.value = 'cash'
+  await checkout.submitCheckout()
+
+  const order = (await readOrderRow(dbQuery, done[0]))!
+  const { totals } = await readBill(dbQuery, order, await readOrderLines(dbQuery, done[0]))
+  const textOf = (rows: TotalRow[]) => rows.map(({ label, text }) => label + text).join(' ')
+  const rows = '原价¥180.30 满150减30-¥30.00 满赠活动（5积分）¥0.00 打包费+¥2.00 抹零-¥0.30'
+  expect(textOf(composeBill(request.bill, cart.cartItems).totals)).toBe(`${rows} 应付¥152.00`)
+  expect(textOf(totals)).toBe(`${rows} 实付¥152.00`)
 })
 
 async function loseAnswer(press: () => Promise<unknown>) {

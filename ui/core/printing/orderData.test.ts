@@ -58,6 +58,15 @@ test('a deposit is paid beforehand, and alone it names no method', async () => {
   expect((await printedData()).paymentMethod).toBe('')
 })
 
+test('a deposit that is held for an open order is taken off what it owes', async () => {
+  const { add, line } = storedSale(100, { status: 'confirmed', pay_time: null, reservation_id: 7 })
+  add('tables', { id: 7, number: 'A1' })
+  const booking = { id: 7, table_id: 7, phone: '1', reservation_time: paidAt }
+  add('table_reservations', { ...booking, deposit: 60, deposit_paid: 1 })
+  line('D1', 1, 100)
+  expect(await totals()).toBe('原价¥100.00 押金抵扣-¥60.00 应付¥40.00')
+})
+
 test('a returned dish is gone, and what it took from a promotion is not named', async () => {
   const { db, add, line } = storedSale(120)
   line('D1', 1, 100)

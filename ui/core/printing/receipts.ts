@@ -5,13 +5,11 @@ import { leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbGet, dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { createLogger } from '@/ui/core/log'
-import { readStoredFees } from '@/ui/lib/orders/fees'
-import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
-import { toTenths } from '@/ui/lib/orders/orderRows'
+import { readBilledOrder } from '@/ui/lib/checkout/orderBill'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { plainReason } from '@/ui/lib/plainReason'
 import { isReturned, parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
-import { readRows } from '@/ui/lib/read'
 import { printLabels, type SoldLine } from './labels'
 import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
 import { failToPrint } from './printFailure'
@@ -60,17 +58,12 @@ export async function printReceiptCopies(
   return { ...result, copies }
 }
 
-interface StoredReceipt extends OrderToPrint {
-  pay_time: string | null
-  remark: string | null
-}
+type StoredReceipt = OrderToPrint & Pick<OpenOrder, 'remark' | 'discount_rate'>
 
 /** A stored order as its receipt takes it, with the dishes that were not returned. */
 export async function readReceipt(orderNo: string, memberName?: string | null) {
   const stored = await dbGet<StoredReceipt>(
     `SELECT *,
-       (SELECT SUM(amount) FROM payment_transactions p
-        WHERE p.order_no = o.order_no AND trade_type = 'deposit_apply') AS deposit,
        (SELECT name FROM payment_transactions p JOIN employees e ON e.id = p.operator_id
         WHERE transaction_no = 'PAY' || o.order_no) AS cashier_name
      FROM orders o WHERE order_no = ?`,
@@ -79,7 +72,7 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
   if (!stored.success || !stored.data) throw new Error('获取订单信息失败')
   // What was returned before may still lie in it, and its last amounts.
   if (['merged', 'split'].includes(stored.data.status!)) throw new Error('菜品已转到目标订单')
-  const lines = await dbQuery<SoldLine & { refund_time: string | null }>(
+  const lines = await dbQuery<SoldLine>(
     `SELECT oi.*, d.is_weight, c.name AS category_name FROM order_items oi
      LEFT JOIN dishes d ON d.id = oi.dish_id
      LEFT JOIN dish_categories c ON c.id = d.category_id
@@ -87,26 +80,11 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
     [orderNo],
   )
   if (!lines.success || !lines.data.length) throw new Error('获取订单明细失败')
-
-  const { pay_time: paidAt, discount_rate } = stored.data
   const order: OrderToPrint = {
     ...stored.data,
+    ...(await readBilledOrder(dbQuery, stored.data)),
     member_name: memberName,
     table_no: await getTableNumberByOrderNo(orderNo),
-    discount_rate: toTenths(discount_rate),
-    // An order from outside only records the store's fees: its guest pays what head office charged.
-    fees: isOnlineOrder(stored.data) ? [] : await readStoredFees(dbQuery, orderNo),
-  }
-  // A dish returned after the payment has shrunk what promotions and points gave.
-  if (paidAt && lines.data.some(({ refund_time: time }) => time && time >= paidAt)) {
-    order.points_deduction_amount = 0
-  } else {
-    order.promotions = await readRows(
-      dbQuery,
-      `SELECT activity_name AS name, discount_amount AS amount FROM order_activities
-       WHERE order_no = ? AND discount_amount > 0 ORDER BY id`,
-      [orderNo],
-    )
   }
   return { order, lines: lines.data.filter((line) => !isReturned(line)) }
 }

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
+import { reductionSql } from '@/ui/lib/reports/revenue'
 import { isUnreturnedSql, likePattern, type SqlExpression } from '@/ui/lib/sql'
 import type { OpenOrder } from './openOrder'
 
@@ -23,9 +24,11 @@ export interface StoredOrder extends OpenOrder {
 export interface OrderRow extends StoredOrder {
   member_name: string | null
   item_count: number
+  /** All that its bill takes off, 抹零 included. */
+  reduction: number
 }
 
-const selectOrderRows = `SELECT o.*,
+const selectOrderRows = `SELECT o.*, ${reductionSql} AS reduction,
     (SELECT number FROM tables WHERE id = o.table_id) AS table_number,
     (SELECT name FROM members WHERE id = o.member_id) AS member_name,
     (SELECT COUNT(*) FROM order_items WHERE order_no = o.order_no

@@ -39,7 +39,10 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
   [
     'fees, points and a rounded total',
     {
-      fees: [{ fee_name: '茶位费', amount: 4 }],
+      fees: [
+        { fee_name: '茶位费', amount: 4 },
+        { fee_name: '餐具费', amount: 0 },
+      ],
       service_fee: 30,
       points_deduction_amount: 5,
       wipe_zero_amount: 0.6,
@@ -66,6 +69,24 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     { deposit: 60, final_amount: 100 },
     [dish(100)],
     '原价¥100.00 押金抵扣-¥60.00 实付¥40.00',
+  ],
+  [
+    'a part paid back, beside a deposit',
+    { deposit: 60, refunded_amount: 30, final_amount: 100 },
+    [dish(100)],
+    '原价¥100.00 押金抵扣-¥60.00 实付¥40.00 已退款-¥30.00 退款后实付¥10.00',
+  ],
+  [
+    'all paid back, the deposit too',
+    { deposit: 60, refunded_amount: 100, final_amount: 100, status: 'refunded' },
+    [dish(100)],
+    '原价¥100.00 实付¥100.00 已退款-¥100.00 退款后实付¥0.00',
+  ],
+  [
+    'a dish returned after the payment',
+    { returned_amount: 40, final_amount: 80 },
+    [dish(100)],
+    '原价¥100.00 优惠-¥20.00 已退菜品+¥40.00 实付¥120.00 已退款-¥40.00 退款后实付¥80.00',
   ],
   [
     'a gift, a line with its own discount and a weighed one',
@@ -109,7 +130,9 @@ test.each(cases)('%s', (_, order, lines, expected) => {
   const { lines: printed, totals } = composeBill({ order_no: 'N1', ...order }, lines)
   expect(totals.map(({ label, text }) => label + text).join(' ')).toBe(expected)
 
-  const fen = totals.map(({ text }) => Math.round(Number(text.replace('¥', '')) * 100))
+  // What was paid is a total of its own above what was paid back.
+  const summed = totals.filter(({ label }, row) => label !== '实付' || row === totals.length - 1)
+  const fen = summed.map(({ text }) => Math.round(Number(text.replace('¥', '')) * 100))
   const due = fen.pop()
   expect(fen.reduce((sum, amount) => sum + amount)).toBe(due)
   expect(printed.reduce((sum, line) => sum + Math.round(line.subtotal! * 100), 0)).toBe(fen[0])

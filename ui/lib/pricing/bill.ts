@@ -1,4 +1,5 @@
 import { fenText, toFen, toYuan, yuanText } from '@/common/money'
+import type { Attribution } from '@/ui/lib/marketing/promotions'
 import { payMethodLabel } from '@/ui/lib/payMethods'
 import { computeItemsOriginalFen } from './orderAmounts'
 
@@ -23,8 +24,12 @@ export interface BilledOrder {
   fees?: BilledFee[]
   promotions?: { name: string; amount: number }[]
   full_gift?: string
-  /** The part that a reservation's deposit paid. */
+  /** That of a reservation: held for an order that is open, or applied by its sale. */
   deposit?: number | null
+  /** Paid back beyond the dishes that were returned. */
+  refunded_amount?: number | null
+  /** Paid back for dishes returned after the payment, which `final_amount` has lost. */
+  returned_amount?: number | null
   pay_method?: string | null
   payment_method?: string | null
 }
@@ -38,6 +43,8 @@ export interface BilledLine {
   is_gift?: number | boolean | null
 }
 
+export const POINTS_LABEL = '积分抵扣'
+
 export interface TotalRow {
   label: string
   text: string
@@ -48,7 +55,7 @@ interface Bill<Line extends BilledLine> {
   /** With the amounts that add up to the first total: after a line's own discount, 0 for a gift. */
   lines: (Line & { subtotal: number })[]
   fees: BilledFee[]
-  /** From the dishes to what is paid, which is the last. */
+  /** From the dishes to what is paid, or what refunds have left of it, which is the last. */
   totals: TotalRow[]
   /** Whether the order's discount was given, and not a promotion in its place. */
   isDiscounted: boolean
@@ -62,14 +69,28 @@ const isPaid = ({ status }: BilledOrder): boolean =>
 const sumFen = (rows: { amount: number }[]): number =>
   rows.reduce((sum, { amount }) => sum + toFen(amount), 0)
 
-const printedFen = (line: BilledLine): number =>
-  computeItemsOriginalFen([{ ...line, price: line.price ?? 0 }])
+/** What a sale's shares of its discount bring to the bill, in the cart or as they are stored. */
+export const billedPromotions = (
+  shares: Pick<Attribution, 'activity_type' | 'activity_name' | 'discount_amount' | 'detail'>[],
+): Pick<BilledOrder, 'promotions' | 'full_gift'> => ({
+  promotions: shares.map(({ activity_name, discount_amount }) => ({
+    name: activity_name,
+    amount: discount_amount,
+  })),
+  full_gift: shares
+    .find(({ activity_type }) => activity_type === 'fullgift')
+    ?.detail?.replace(/^赠品：/, ''),
+})
+
+/** In yuan, with the line's own discount; nothing for a gift or a returned dish. */
+export const billedAmount = (line: BilledLine): number =>
+  toYuan(computeItemsOriginalFen([{ ...line, price: line.price ?? 0 }]))
 
 /** An order that was emptied, but for a gift, and paid back still has its room's fee on record. */
 function feesOf({ fees = [], service_fee, final_amount }: BilledOrder, lines: BilledLine[]) {
   if (!final_amount && !lines.some(({ subtotal }) => subtotal)) return []
-  const amount = Number(service_fee)
-  return amount > 0 ? [...fees, { fee_name: '服务费', amount }] : fees
+  const roomFee = { fee_name: '服务费', amount: Number(service_fee) }
+  return [...fees, roomFee].filter(({ amount }) => amount > 0)
 }
 
 function discountLabel({ discount_rate }: BilledOrder): string {
@@ -86,7 +107,7 @@ export function composeBill<Line extends BilledLine>(
   sold: Line[],
   namesDiscount = true,
 ): Bill<Line> {
-  const lines = sold.map((line) => ({ ...line, subtotal: toYuan(printedFen(line)) }))
+  const lines = sold.map((line) => ({ ...line, subtotal: billedAmount(line) }))
   const fees = feesOf(order, lines)
   const originalFen = sumFen(lines.map(({ subtotal }) => ({ amount: subtotal })))
   const finalFen = toFen(order.final_amount)
@@ -100,7 +121,7 @@ export function composeBill<Line extends BilledLine>(
   }
   const takenLast = [
     ...takeOff('抹零', toFen(order.wipe_zero_amount)),
-    ...takeOff('积分抵扣', toFen(order.points_deduction_amount)),
+    ...takeOff(POINTS_LABEL, toFen(order.points_deduction_amount)),
   ]
 
   // The order's discount and its promotions are stored also when they were not given. They are
@@ -114,8 +135,12 @@ export function composeBill<Line extends BilledLine>(
   const restLabel = isDiscounted && namesDiscount ? discountLabel(order) : '优惠'
   reductions.push(...takeOff(restLabel, unexplained))
 
-  const depositFen = Math.min(toFen(order.deposit), finalFen)
-  const dueFen = finalFen - depositFen
+  const returnedFen = toFen(order.returned_amount)
+  const refundedFen = toFen(order.refunded_amount)
+  // The refund that completes an order gives the deposit back with the rest.
+  const depositFen = Math.max(0, Math.min(toFen(order.deposit), finalFen - refundedFen))
+  const dueFen = finalFen + returnedFen - depositFen
+  const backFen = returnedFen + refundedFen
   const paid = isPaid(order)
   const byDepositAlone = depositFen > 0 && dueFen === 0
   return {
@@ -128,8 +153,15 @@ export function composeBill<Line extends BilledLine>(
       ...fees.map(({ fee_name, amount }) => ({ label: fee_name, text: `+${yuanText(amount)}` })),
       ...(unexplained < 0 ? [{ label: '调整', text: `+${fenText(-unexplained)}` }] : []),
       ...takenLast,
+      ...(returnedFen > 0 ? [{ label: '已退菜品', text: `+${fenText(returnedFen)}` }] : []),
       ...(depositFen > 0 ? [{ label: '押金抵扣', text: `-${fenText(depositFen)}` }] : []),
       { label: paid ? '实付' : '应付', text: fenText(dueFen) },
+      ...(backFen > 0
+        ? [
+            { label: '已退款', text: `-${fenText(backFen)}` },
+            { label: '退款后实付', text: fenText(dueFen - backFen) },
+          ]
+        : []),
     ],
     isDiscounted,
     payMethod:

@@ -60,7 +60,6 @@ export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: numbe
 
 /** A line's unit price after its own discount, for display. */
 export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount(unitPrice(line))
-export const getItemSubtotal = (line: PricedLine): string => formatAmount(lineAmount(line))
 
 function addShare<Activity extends { id: Id; name: string }>(
   shares: Map<string, Share<Activity>>,
@@ -305,7 +304,7 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
   // The fees are owed whatever was taken off the dishes.
   const dishes = Math.max(0, originalAmount - discountAmount - cart.wipeZeroAmount)
   const charges = chargesOf(cart, rules)
-  const serviceFeeAmount = roomFee(charges.table, hasComboInCart, dishes)
+  const serviceFeeAmount = roundTo(roomFee(charges.table, hasComboInCart, dishes))
   const basis = { subtotal: originalAmount, peopleCount: guestsOf(cart) }
   const additionalFees = lines.length && !hasComboInCart ? chargeFees(charges.fees, basis) : []
   const additionalFeesTotal = sumFees(additionalFees)

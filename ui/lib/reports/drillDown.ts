@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { QueryRows, SqlParams } from '@/common/sql'
 import { readRows } from '@/ui/lib/read'
 import { soldLinesSql } from './dishSales'
-import { countedOrdersSql } from './revenue'
+import { countedOrdersSql, reductionSql } from './revenue'
 import { boundsOf, LINE_DAYS, ORDER_DAYS, piecesOf, readInPieces, sumOf, type Span } from './span'
 
 /** One figure of the report: a day, or a pay method, dish or member within the span. */
@@ -20,9 +20,10 @@ export interface DrillDownRow {
   order_time: string
   pay_method: string | null
   original_amount: number | null
-  discount_amount: number | null
   final_amount: number | null
   points_earned: number | null
+  /** All that its bill takes off. */
+  reduction?: number
   member?: string | null
   item_count?: number
   dish_name?: string
@@ -32,14 +33,18 @@ export interface DrillDownRow {
   subtotal?: number | null
 }
 
-const orderColumns = `o.order_no, o.order_time, o.pay_method, o.original_amount, o.discount_amount,
+const orderColumns = `o.order_no, o.order_time, o.pay_method, o.original_amount,
   o.final_amount, o.points_earned`
 
 // Named, or a regular's whole history would be read for every piece.
 const orders = `FROM orders o INDEXED BY idx_orders_order_time WHERE ${countedOrdersSql}`
 
 const lists = {
-  date: { columns: orderColumns, rows: orders, days: ORDER_DAYS },
+  date: {
+    columns: `${orderColumns}, ${reductionSql} AS reduction`,
+    rows: orders,
+    days: ORDER_DAYS,
+  },
   payment: {
     columns: `${orderColumns},
       (SELECT COALESCE(NULLIF(name, ''), phone) FROM members WHERE id = o.member_id) AS member`,

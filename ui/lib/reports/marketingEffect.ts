@@ -1,14 +1,13 @@
 import { toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { ranked, ratio } from './figures'
-import { countedLinesSql, countedOrdersSql } from './revenue'
+import { countedLinesSql, countedOrdersSql, reductionSql } from './revenue'
 import { addUp, inSpanSql, LINE_DAYS, readInPieces, sumFenSql, sumOf, type Span } from './span'
 
 /** What promotions and coupons took off an order; rounded, or the noise of floats would count. */
 const residualSql = `MAX(0, ROUND(
-  original_amount - COALESCE(discount_amount, 0) - COALESCE(wipe_zero_amount, 0)
-  + COALESCE(service_fee, 0) - COALESCE(points_deduction_amount, 0) - final_amount
-  + (SELECT TOTAL(amount) FROM order_additional_fees WHERE order_no = o.order_no), 2))`
+  ${reductionSql} - COALESCE(discount_amount, 0) - COALESCE(wipe_zero_amount, 0)
+  - COALESCE(points_deduction_amount, 0), 2))`
 
 /** For each kind: which rows are of it, and the yuan (or points) that such a row brings. */
 type Kinds<Kind extends string> = Record<Kind, [when: string, amount: string]>

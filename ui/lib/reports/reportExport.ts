@@ -6,11 +6,14 @@ import {
   countedOrdersSql,
   countedRefundsSql,
   daySql,
+  grossSql,
   queryHourlyRevenue,
   queryOrderCount,
   queryRevenueByPayMethod,
   queryRevenueSummary,
   queryTopMembersByRevenue,
+  reductionSql,
+  returnedSql,
 } from './revenue'
 import { LIST_DAYS, readInPieces, type Span } from './span'
 
@@ -45,8 +48,12 @@ const plans = {
     name: '订单明细',
     columns: { 订单号: 22, 下单时间: 21, 支付方式: 12, 原价: 12, 优惠: 12, 实付: 12, 已退金额: 12 },
     async read(query, span, onProgress) {
-      const sql = `SELECT order_no, order_time, pay_method, original_amount, discount_amount,
-                          final_amount, COALESCE(refunded_amount, 0) AS refunded
+      // What went back for a returned dish counts on both sides, as in the turnover.
+      const sql = `SELECT order_no, order_time, pay_method,
+                          ROUND(COALESCE(original_amount, 0) + ${returnedSql()}, 2) AS original,
+                          ${reductionSql} AS reduction,
+                          ROUND(${grossSql()}, 2) AS paid,
+                          ROUND(COALESCE(refunded_amount, 0) + ${returnedSql()}, 2) AS refunded
                    FROM orders o WHERE ${countedOrdersSql} ORDER BY order_time, id`
       const orders = await readInPieces<object>(query, span, sql, { days: LIST_DAYS, onProgress })
       return cellsOf(orders).reverse()

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import type { QueryRows } from '@/common/sql'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import { salesOf } from '@/testing/sales'
+import { orderIdOf } from '@/ui/lib/sql'
 import { loadHourlyDistribution, loadSpendingDistribution } from './analysis'
 import { loadDashboardStats } from './dashboard'
 import { loadDishAdditionStats, loadDishRefundStats } from './dishChanges'
@@ -159,6 +160,24 @@ describe('export', () => {
     ])
   })
 
+  it('lists what each order cost, got off, paid and got back as its bill says it', async () => {
+    const fee = { fee_name: '茶位费', fee_type: 'fixed', amount: 8 }
+    sales.order('A', march, 88, { original_amount: 100, discount_amount: 0 })
+    sales.add('order_additional_fees', { order_id: orderIdOf('A'), order_no: 'A', ...fee })
+    sales.dishRefund('A', march, 30)
+    sales.order('B', july, 65, {
+      original_amount: 68,
+      remark: '[在线-外送]',
+      service_fee: 5,
+    })
+    sales.add('order_additional_fees', { order_id: orderIdOf('B'), order_no: 'B', ...fee })
+    const [[, ...orders]] = await collect(['orders'], 'xlsx')
+    expect(orders).toEqual([
+      ['B', july, 'cash', 68, 8, 65, 0],
+      ['A', march, 'cash', 100, 20, 88, 30],
+    ])
+  })
+
   it('takes the first list that has rows for CSV, and never the other sections', async () => {
     expect(await collect(['members', 'orders'], 'csv')).toEqual([['会员消费', ['138', '138', -30]]])
     expect(await collect(['summary', 'payments'], 'csv')).toEqual([])
@@ -205,7 +224,7 @@ describe('statistics', () => {
     const points = { points_deduction_amount: 3, points_used: 300 }
     sales.order('A', march, 82, { id: 1, original_amount: 100, discount_amount: 5, ...points })
     const fee = { fee_name: '茶', fee_type: 'fixed', amount: 2 }
-    sales.add('order_additional_fees', { order_id: 1, order_no: 'A', ...fee })
+    sales.add('order_additional_fees', { order_id: orderIdOf('A'), order_no: 'A', ...fee })
     sales.order('noise', july, 0.3, { original_amount: 0.1, service_fee: 0.2 })
     sales.order('dearer', july, 60, { original_amount: 50 })
     sales.order('free', july, 0, { original_amount: 40, pay_method: 'free' })

@@ -3,7 +3,7 @@ import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { noteSql } from '@/ui/lib/payments'
 import { readRows } from '@/ui/lib/read'
-import { marksFor } from '@/ui/lib/sql'
+import { isOnlineSql, marksFor } from '@/ui/lib/sql'
 import { addUp, inSpanSql, readInPieces, sumFenSql, sumOf, type Span } from './span'
 
 /*
@@ -23,16 +23,29 @@ export const countedLinesSql = `FROM orders o CROSS JOIN order_items i ON i.orde
 /** The payment rows `p` that count as refunds in a span, in whatever state they are. */
 export const countedRefundsSql = `p.trade_type = 'refund' AND ${inSpanSql('p.refund_time')}`
 
-/**
- * What the order with this alias was sold for. Returning a dish of a paid order lowers its
- * `final_amount` and also books a refund; that is added back here, or it would come off twice.
- */
-export const grossSql = (order = 'o'): string => `(COALESCE(${order}.final_amount, 0) + IIF(
+/** Paid back for dishes of the order with this alias that were returned after its payment. */
+export const returnedSql = (order = 'o'): string => `IIF(
   EXISTS (SELECT 1 FROM order_item_refunds WHERE order_id = ${order}.id),
   (SELECT TOTAL(refund_amount) FROM payment_transactions
    WHERE order_no = ${order}.order_no AND +trade_type = 'refund'
      AND ${noteSql('source')} = 'dish_refund'),
-  0))`
+  0)`
+
+/**
+ * What the order with this alias was sold for. Returning a dish of a paid order lowers its
+ * `final_amount` and also books a refund; that is added back here, or it would come off twice.
+ */
+export const grossSql = (order = 'o'): string =>
+  `(COALESCE(${order}.final_amount, 0) + ${returnedSql(order)})`
+
+/**
+ * All that the bill of an order `o` takes off, 抹零 and points included. An order from outside only
+ * records the store's fees: its guest pays what head office charged.
+ */
+export const reductionSql = `IIF(o.original_amount > 0, MAX(0, ROUND(
+  o.original_amount + COALESCE(o.service_fee, 0) - COALESCE(o.final_amount, 0)
+  + IIF(o.${isOnlineSql}, 0,
+        (SELECT TOTAL(amount) FROM order_additional_fees WHERE order_no = o.order_no)), 2)), 0)`
 
 /** The part of a refund row that went back as a deposit, and so not by the row's pay method. */
 export const refundedDepositSql = `COALESCE(${noteSql('deposit_amount')}, 0)`

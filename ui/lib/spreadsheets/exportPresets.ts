@@ -64,7 +64,13 @@ export const orderColumns: ExportColumn[] = [
   { header: '菜品数', key: 'item_count', width: 10 },
   { header: '原价', key: 'original_amount', width: 12, format: money },
   { header: '折扣率', key: 'discount_rate', width: 10, format: discount },
-  { header: '优惠金额', key: 'discount_amount', width: 12, format: money },
+  {
+    header: '优惠金额',
+    key: 'reduction',
+    width: 12,
+    format: (value, { wipe_zero_amount: wiped }: { wipe_zero_amount?: number | null }) =>
+      money(Math.max(0, Number(value ?? 0) - Number(wiped ?? 0))),
+  },
   { header: '抹零', key: 'wipe_zero_amount', width: 10, format: money },
   { header: '实收金额', key: 'final_amount', width: 12, format: money },
   {

@@ -1,6 +1,7 @@
 import { toRaw } from 'vue'
 import type { CheckoutRequest } from '@/ui/components/checkout/request'
 import { type CartState } from '@/ui/lib/cart/cart'
+import { billedCart } from '@/ui/lib/cart/cartBill'
 import { storedDiscount } from '@/ui/lib/cart/storedCart'
 import type { CartPrice } from '@/ui/lib/pricing/priceCart'
 import { guestsOf } from '@/ui/lib/pricing/pricedCart'
@@ -15,6 +16,7 @@ export const checkoutRequest = (cart: CartState, price: CartPrice): CheckoutRequ
   discountAmount: storedDiscount(cart, price),
   wipeZero: cart.wipeZeroAmount,
   finalAmount: price.finalAmount,
+  bill: billedCart(cart, price),
   isFreeOrder: cart.isFreeOrder,
   serviceFee: price.serviceFeeAmount,
   guestCount: guestsOf(cart),

@@ -4,6 +4,7 @@ import { fail, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
+import { readBilledOrder } from '@/ui/lib/checkout/orderBill'
 import { readChargedFees } from '@/ui/lib/pricing/orderAmounts'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
 
@@ -24,6 +25,7 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       discountAmount: order.discount_amount ?? 0,
       wipeZero: resumed.wipeZero,
       finalAmount: order.final_amount ?? 0,
+      bill: await readBilledOrder(dbQuery, order),
       serviceFee: order.service_fee ?? 0,
       resumedOrderNo: orderNo,
       resumedOrderId: order.id,
