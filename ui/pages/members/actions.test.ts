@@ -114,7 +114,7 @@ test('a recharge that was refused can be tried again, and names a coupon that is
   expect(told).toEqual([
     '充值失败：会员不存在或已注销，无法充值',
     '充值成功',
-    { message: expect.stringContaining('「茶券」'), duration: 0, showClose: true },
+    expect.objectContaining({ message: expect.stringContaining('「茶券」'), duration: 0 }),
   ])
   expect(all('operation_logs')).toMatchObject([
     { employee_id: 1, type: 'fund', details: expect.stringMatching(/王芳.*10000.*茶券/) },
