@@ -23,7 +23,7 @@ const CASCADES: Partial<Record<PulledType, Record<string, string>>> = {
 }
 
 /** That a row `t` has changes that head office is to get. */
-function hasNews(type: PulledType): string {
+function isUnsent(type: PulledType): string {
   if (type === 'combo_package') return `(${isDue('t')} AND NOT ${isOtherTillsCombo('t')})`
   return PUSH_DEFAULT_TYPES.includes(type) ? isDue('t') : 'FALSE'
 }
@@ -35,7 +35,7 @@ function readState(db: Connection, type: PulledType, id: string) {
   )
   return db
     .prepare(
-      `SELECT ${[hasNews(type), ...dependants].join(' OR ')} AS unsent, local_modified = -2 AS parked
+      `SELECT ${[isUnsent(type), ...dependants].join(' OR ')} AS unsent, local_modified = -2 AS parked
        FROM ${TYPE_TO_TABLE_PULL[type]} t WHERE ${MEANT}`,
     )
     .get(id, id)

@@ -32,7 +32,6 @@ export function useCloudSync() {
   }
 
   const { form, load, maySave } = useStoredForm('获取同步状态失败：', readStatus, { ...unknown })
-  const isOn = computed(() => form.enabled && form.isRunning)
   /** The host never hands it back. */
   const secretKey = ref('')
 
@@ -55,7 +54,7 @@ export function useCloudSync() {
   useHostEvent('sync:progress', (event) => {
     progress.value = event
     // While sync is off, somebody may be typing into the form.
-    if (event.stage === 'done' && (isOn.value || enabling.busy)) void reload()
+    if (event.stage === 'done' && (form.enabled || enabling.busy)) void reload()
   })
   useHostEvent('sync:failed', ({ direction, message }) => {
     progress.value = undefined
@@ -99,7 +98,7 @@ export function useCloudSync() {
 
   return {
     form,
-    isOn,
+    isOn: computed(() => form.enabled && form.isRunning),
     /** A key stays with its PC, so that a store restored on another one cannot start by itself. */
     lacksKey: computed(() => form.enabled && !form.isRunning),
     secretKey,
