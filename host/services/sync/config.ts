@@ -157,7 +157,8 @@ export class SyncConfig {
 
   /** The first pull after a restore has told what head office held. */
   restoreIsOver(): void {
-    if (Number(this.restoredFrom) !== (this.deviceNo ?? 0)) this.inheritCombos()
+    const maker = Number(this.restoredFrom)
+    if (maker > 0 && maker !== this.deviceNo) this.inheritCombos()
     this.set('restoredFrom', '')
   }
 

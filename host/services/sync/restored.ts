@@ -11,8 +11,12 @@ import { numberDeposits, pushedTypes, tablesOf } from './push/rules'
 
 /** Readies a backup of a till with this number for its first pull. */
 export function awaitNews(restored: Connection, deviceNo: number | null): void {
+  // A number that is there already is that of a backup before, whose news have not come yet.
   restored
-    .prepare("INSERT OR REPLACE INTO sync_config (key, value) VALUES ('restoredFrom', ?)")
+    .prepare(
+      `INSERT INTO sync_config (key, value) VALUES ('restoredFrom', ?)
+       ON CONFLICT (key) DO UPDATE SET value = excluded.value WHERE value = ''`,
+    )
     .run(deviceNo ?? 0)
   numberDeposits(restored, deviceNo)
   // Orders never come down, and one that is open here may have been paid since.
@@ -29,9 +33,6 @@ export function awaitNews(restored: Connection, deviceNo: number | null): void {
     )
 }
 
-const unsent = `FROM member_transactions t LEFT JOIN orders o ON o.id = t.order_id
-  WHERE t.member_id = ? AND ${isDue('t')} AND t.server_id IS NULL AND t.id > ?`
-
 /**
  * What a member's recharges and payments that head office lacks make of its figures. Those up to
  * `sentLedger` wait to go up themselves, but have gone into a balance that did.
@@ -42,12 +43,16 @@ export function addUnsentLedger(db: Connection, id: Id, sentLedger: string): voi
       `SELECT COUNT(*) AS count,
          TOTAL(IIF(t.type = 'consume' AND o.pay_method IS NOT 'balance', 0, t.amount)) AS principal,
          TOTAL(t.gift_amount) AS gift,
-         TOTAL(CASE t.type WHEN 'consume' THEN COALESCE(o.points_earned, 0) - COALESCE(o.points_used, 0)
+         TOTAL(CASE t.type
+           WHEN 'consume' THEN COALESCE(o.points_earned, 0) - COALESCE(o.points_used, 0)
+           -- A sale's own deduction tells what is left, and is in its order.
            WHEN 'points_deduct' THEN MIN(t.points, 0)
-           WHEN 'recharge' THEN t.points WHEN 'points_return' THEN t.points END) AS points,
+           WHEN 'recharge' THEN t.points
+           WHEN 'points_return' THEN t.points END) AS points,
          TOTAL(IIF(t.type = 'consume', o.final_amount, 0)) AS spent,
          TOTAL(t.type = 'consume') AS visits
-       ${unsent}`,
+       FROM member_transactions t LEFT JOIN orders o ON o.id = t.order_id
+       WHERE t.member_id = ? AND ${isDue('t')} AND t.server_id IS NULL AND t.id > ?`,
     )
     .get<Record<string, number>>(id, sentLedger || 0)!
   if (count === 0) return

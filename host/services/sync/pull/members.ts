@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import type { Fields } from '@/host/services/sync/fields'
-import { log } from '@/host/services/sync/log'
+import { log, orLog } from '@/host/services/sync/log'
 import { addUnsentLedger } from '@/host/services/sync/restored'
 import { insertRow } from '@/host/services/sync/writes'
 import { applier } from './applier'
@@ -112,7 +112,7 @@ export async function settleOvertaken({
   writtenMembers,
 }: PullRun): Promise<void> {
   const { db, config } = engine
-  await inSlices(db, overtaken, ({ row, change }) => {
+  function settle({ row, change }: PullRun['overtaken'][number]) {
     const held = db.prepare('SELECT balance FROM members WHERE id = ?').get(row.id)
     const fields = { ...whenPresent(change.data, MEMBER_FIELDS), ...syncedMark(change) }
     updateRow({ db, table: 'members' }, row, fields)
@@ -120,7 +120,10 @@ export async function settleOvertaken({
     const isWhole = row.server_id === null && Number(held?.balance) === Number(change.data.balance)
     if (!isWhole) addUnsentLedger(db, row.id, config.sentLedger)
     writtenMembers.add(row.id)
-  })
+  }
+  await inSlices(db, overtaken, (each) =>
+    orLog('会员下行落库失败:', () => db.transaction(() => settle(each))),
+  )
 }
 
 /** A level is bound by its name the first time, so that the seeded ones keep their members. */

@@ -9,7 +9,7 @@ import { handleConflicts, readOutcome, refusedAsAWhole, type Outcome } from './c
 import { settle } from './settle'
 
 /** So many requests in a row of which none got through, and it is not for single rows. */
-const MOST_IN_VAIN = 30
+const MOST_IN_VAIN = 20
 /** With these head office says that it does not like what it was sent. */
 const REFUSING_STATUS = [400, 413, 422]
 
