@@ -118,6 +118,14 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     },
   )
   watch(
+    () => form.printerType,
+    (purpose, before) => {
+      // Labels are printed as pages, which need no more than the system's printer.
+      if (purpose === 'label') form.printMode = 'html'
+      else if (before === 'label' && form.connectionType !== 'system') form.printMode = 'escpos'
+    },
+  )
+  watch(
     () => needsSystemPrinter(form) && form.connectionType,
     (needed) => needed && loadSystemPrinters(),
   )
