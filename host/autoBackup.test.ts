@@ -199,17 +199,22 @@ test('a run that was due while the PC was off is made up for at the next start, 
   expect(await startOn(12)).toEqual(['daily', 'weekly'])
 })
 
-test('a run that failed is told until one succeeds, and leaves no backup', async () => {
+test('a run that failed is told until a backup succeeds, and leaves none', async () => {
   updateConfig(config)
   store.db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
   const sound = readFileSync(store.db.name)
-  writeFileSync(store.db.name, Buffer.from(sound).fill(7, 500_000, 600_000))
-  await makeUpOverdueRuns()
-  expect(channels['autoBackup:getFailure']()).toMatch(/自动备份失败/)
-  expect(channels['autoBackup:getStats']().data).toMatchObject({ latestBackup: null })
-  writeFileSync(store.db.name, sound)
-  await makeUpOverdueRuns()
-  expect(channels['autoBackup:getFailure']()).toBeUndefined()
+  const latestBackup = () => channels['autoBackup:getStats']().data?.latestBackup
+  expect(latestBackup()).toBeNull()
+  for (const backUp of [channels['backup:create'], makeUpOverdueRuns]) {
+    const before = latestBackup()
+    writeFileSync(store.db.name, Buffer.from(sound).fill(7, 500_000, 600_000))
+    await makeUpOverdueRuns()
+    expect(channels['autoBackup:getFailure']()).toMatch(/自动备份失败/)
+    expect(latestBackup()).toEqual(before)
+    writeFileSync(store.db.name, sound)
+    await backUp()
+    expect(channels['autoBackup:getFailure']()).toBeUndefined()
+  }
 })
 
 test('the daily run makes a backup, and goes by the settings of that moment afterwards', async () => {

@@ -7,6 +7,7 @@ import { DAY_MS, formatSlashDateTime, weekdayNames } from '@/common/time'
 import type { Reply } from './bridge/reply'
 import { backup, getDbPath } from './db'
 import { getConfig, loadConfigFromDb, log, saveConfigToDb } from './services/backup/autoConfig'
+import { endFailure, noteFailure } from './services/backup/failure'
 import { getSystemInfo, newBackupPath } from './services/backup/files'
 import { BACKUP_TYPES, cleanUpByItself, newestBackupOf } from './services/backup/retention'
 
@@ -27,6 +28,7 @@ async function performBackup(
       log.error('备份文件创建失败')
       return { success: false, error: 'BACKUP_FAILED' }
     }
+    endFailure()
     const fileName = basename(filePath)
     const size = megabytes(stats.size)
     log.info(`${type}备份完成: ${fileName} (${size}MB)`)
@@ -68,17 +70,9 @@ function nextRun(time: string, weekday?: number): Date {
 export const calculateNextRun = (time: string, weekday?: number): number =>
   Math.max(nextRun(time, weekday).getTime() - Date.now(), 60_000)
 
-/** The failure that is still to be told; the next run that succeeds ends it. */
-let failure: string | undefined
-export const getFailure = () => failure
-
-const noteFailure = (reason: string) =>
-  (failure = `${formatSlashDateTime(new Date())} 的自动备份失败：${reason}`)
-
 async function runByItself(type: 'daily' | 'weekly'): Promise<void> {
   const reply = await performBackup(type)
-  if (reply.success) failure = undefined
-  else noteFailure(reply.error)
+  if (!reply.success) noteFailure(reply.error)
   await cleanUpByItself()
 }
 

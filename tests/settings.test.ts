@@ -77,6 +77,11 @@ test('the monitor gives a new store its real size, and asks for a first backup',
   expect(await app.page.evaluate(() => document.body.innerText)).toMatch(
     /数据库大小正常 \((\d{3}[\d.]* KB|[\d.]+ MB)\)/,
   )
+  // A timed one counts too, though nobody has noted it.
+  await app.page.evaluate(() => window.mensaro.autoBackup.trigger('daily'))
+  await openSettings()
+  await app.page.waitForFunction(() => /最后备份\s+20/.test(document.body.innerText))
+  for (const file of readdirSync(join(dataDir, 'backups'))) rmSync(join(dataDir, 'backups', file))
 })
 
 test('tabs that are saved untouched change nothing, and no number is drawn twice', async () => {

@@ -1,5 +1,5 @@
 import { messageOf } from '@/common/error'
-import { getFailure, triggerBackup, updateConfig } from '@/host/autoBackup'
+import { triggerBackup, updateConfig } from '@/host/autoBackup'
 import { getDb } from '@/host/db'
 import { getConfig } from '@/host/services/backup/autoConfig'
 import {
@@ -11,6 +11,7 @@ import {
   list,
   remove,
 } from '@/host/services/backup/backups'
+import { getFailure } from '@/host/services/backup/failure'
 import { Refusal } from '@/host/services/backup/refusal'
 import { restore, restoreSql } from '@/host/services/backup/restore'
 import { cleanupOldBackups, getBackupStats } from '@/host/services/backup/retention'

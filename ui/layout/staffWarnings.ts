@@ -7,14 +7,16 @@ const LOOK_EVERY = 30_000
 
 /** Tells whoever is signed in of what went wrong while nobody watched. */
 export function useStaffWarnings(): void {
-  let toldFailure: string | undefined
+  let told: { failure: string; close(): void } | undefined
 
   async function tellBackupFailure() {
     if (!hasPermission('manage_backup')) return
     const failure = await window.mensaro.autoBackup.getFailure()
-    if (failure && failure !== toldFailure)
-      leaveToStaff(`${failure}。请检查磁盘空间，并手动备份一次`)
-    toldFailure = failure
+    if (failure === told?.failure) return
+    told?.close()
+    told = failure
+      ? { failure, close: leaveToStaff(`${failure}。请检查磁盘空间，并手动备份一次`) }
+      : undefined
   }
 
   const look = () =>

@@ -7,6 +7,7 @@ import { backup, dump, getDb, getDbPath } from '@/host/db'
 import { isPathSafe } from '@/host/utils/pathGuard'
 import { writeWhole } from '@/host/utils/writeWhole'
 import { showOpenDialog, showSaveDialog } from '@/shell/dialogs'
+import { endFailure } from './failure'
 import { getBackupDir, getSystemInfo, listBackups, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, step } from './refusal'
 
@@ -54,6 +55,7 @@ export async function create() {
     source,
     destination,
   })
+  endFailure()
   return { message: '备份成功', data: describeNew(destination, info) }
 }
 
@@ -69,6 +71,7 @@ export async function createSql() {
     `备份时间: ${formatSlashDateTime(new Date())}`,
     '备份格式: SQL 标准格式',
   ])
+  endFailure()
   return { message: '标准备份成功', data: { ...describeNew(path, info), format: 'sql' as const } }
 }
 

@@ -13,6 +13,7 @@ import {
 } from '@/ui/lib/settings/health'
 import { backupKeys } from '@/ui/lib/settings/keys'
 import { useAttempt } from '@/ui/pages/settings/attempt'
+import { lastBackupTime } from '@/ui/pages/settings/data/lastBackup'
 
 const FRAMES = 30
 
@@ -76,7 +77,9 @@ export function useMonitor() {
       const { orderCount, netAmount } = await queryRevenueSummary(dbQuery, [today, today])
       data.todayOrders = orderCount
       data.todayRevenue = netAmount
-      data.lastBackup = (await readSettings(dbQuery, backupKeys)).last_backup_time
+      const { latestBackup } = granted(await window.mensaro.autoBackup.getStats()).data
+      const { last_backup_time } = await readSettings(dbQuery, backupKeys)
+      data.lastBackup = lastBackupTime(latestBackup?.time, last_backup_time)
       data.logCount = await countRows('operation_logs')
     } catch (error) {
       console.error('获取数据库信息失败:', error)
