@@ -191,6 +191,16 @@ test('a member who hands over cash is not charged from the balance', async () =>
   ])
 })
 
+test('an amount typed after a tap into its field replaces the one that was offered', async () => {
+  await order('清蒸鲈鱼')
+  await openCheckout()
+  await click('input[aria-label="实收金额"]')
+  await app.page.keyboard.type('100')
+  await says('找零\n¥31.50')
+  await key('Enter')
+  await paid()
+})
+
 test('a person vouches for a payment by static code, never the Enter of a scanner', async () => {
   await order('清蒸鲈鱼')
   await openCheckout()

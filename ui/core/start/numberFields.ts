@@ -1,10 +1,27 @@
-/** Who taps a number or a time means to type another; a second tap places the cursor. */
+const numbers = '.el-input-number input, .time-field input'
+
+/**
+ * Who taps a number or a time means to type another, also when its dialog has put the focus there;
+ * a second tap places the cursor.
+ */
 export function selectOnFocus(): void {
+  let untouched: EventTarget | null = null
   document.addEventListener('focusin', ({ target }) => {
-    const field = target as Element
-    if (field.matches('.el-input-number input, .time-field input'))
-      (field as HTMLInputElement).select()
+    const field = target as HTMLInputElement
+    // An amount of cash may get the focus when its first digit is typed, so only a tap selects it.
+    untouched = field.matches(`${numbers}, input[inputmode=decimal]`) ? field : null
+    if (field.matches(numbers)) field.select()
   })
+  document.addEventListener('input', () => (untouched = null), true)
+  const selectTapped = (event: Event) => {
+    if (event.target === untouched) {
+      // Else the browser places the cursor after this event.
+      event.preventDefault()
+      ;(event.target as HTMLInputElement).select()
+    }
+    untouched = null
+  }
+  document.addEventListener('mouseup', selectTapped, true)
 }
 
 /** Lets number fields take the stop of a Chinese keyboard, without which "12。5" would be 125. */

@@ -22,10 +22,14 @@ test('an account that comes back as it is keeps its time, by which editors know 
   const { db, pullRows, row } = await tillAndOffice()
   const account = { id: 70, username: 'li', name: '小李', role: '收银员', deviceNo: 1 }
   const time = () => row('SELECT updated_at FROM employees WHERE server_id = 70')?.updated_at
-  await pullRows({ employee: [{ ...account, permissions: ['all'] }] })
-  db.exec(`UPDATE employees SET updated_at = '2026-01-01 09:00:00', local_modified = -1`)
-  await pullRows({ employee: [{ ...account, permissions: ['all'] }] })
-  expect(time()).toBe('2026-01-01 09:00:00')
+  db.exec(`INSERT INTO employees (username, password, name, role, permissions, updated_at, local_modified)
+    VALUES ('li', 'own', '小李', '收银员', '["all"]', '2026-01-01 09:00:00', -1)`)
+  const echo = { ...account, permissions: ['all'] }
+  for (const state of ['bound', 'dirty', 'clean']) {
+    if (state === 'clean') db.exec('UPDATE employees SET local_modified = -1')
+    await pullRows({ employee: [echo] })
+    expect(time(), state).toBe('2026-01-01 09:00:00')
+  }
   await pullRows({ employee: [{ ...account, name: '李明' }] })
   expect(time()).not.toBe('2026-01-01 09:00:00')
 })

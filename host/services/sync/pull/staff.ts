@@ -9,13 +9,15 @@ import {
   findEcho,
   findRow,
   hasNews,
+  isClean,
   isFromHere,
-  mapping,
   syncedMark,
   updateRow,
-  updateUnlessDirty,
   whenPresent,
   type Applier,
+  type Change,
+  type LocalRow,
+  type Target,
 } from './rows'
 
 const renamedOnto = (username: unknown, id: Id) =>
@@ -23,6 +25,15 @@ const renamedOnto = (username: unknown, id: Id) =>
 
 const nameTaken = (username: unknown, state: string, id: Id) =>
   `云端下发员工「${username}」与本机${state}账号同名（id=${id}），已跳过；请在一端改名后重试`
+
+/**
+ * The row keeps its own fields, and goes up again with the cloud's version. Marked in one step it
+ * would get a new time, and whoever edits the account would be refused.
+ */
+function bindOnly(target: Target, row: LocalRow, change: Change): void {
+  updateRow(target, row, syncedMark(change))
+  updateRow(target, row, { sync_status: 'pending', local_modified: 1 })
+}
 
 /** Every till has every account of the store, under an id and with a lock-out of its own. */
 export const employees = tillRowApplier((target, change) => {
@@ -39,15 +50,17 @@ export const employees = tillRowApplier((target, change) => {
   if (!row || hasNews(target, row, fields)) fields.updated_at = now()
 
   if (!namesake) {
-    if (row) updateUnlessDirty(target, row, change, fields)
-    else insertRow(target, { password: '', ...fields, created_at: now(), ...syncedMark(change) })
+    if (!row)
+      insertRow(target, { password: '', ...fields, created_at: now(), ...syncedMark(change) })
+    else if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
+    else bindOnly(target, row, change)
   } else if (row) {
-    updateRow(target, row, mapping(change))
+    bindOnly(target, row, change)
     report(renamedOnto(data.username, namesake.id))
   } else if (namesake.server_id !== null) {
     report(nameTaken(data.username, '已同步', namesake.id))
   } else if (isFromHere(target, data)) {
-    updateRow(target, namesake, mapping(change))
+    bindOnly(target, namesake, change)
   } else {
     report(nameTaken(data.username, '自建未同步', namesake.id))
   }
