@@ -1,3 +1,5 @@
+import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { defaultAutoBackup } from '@/common/autoBackupConfig'
 import {
@@ -83,6 +85,22 @@ test('an open cashier page sells what head office says, and the cart keeps what 
   await click('.card ::-p-text(奶茶)')
   await says('「奶茶」的规格尚未在本机录入')
   await due('10.00')
+})
+
+test('a missing picture shows once it has come, whichever page was open meanwhile', async () => {
+  const pictures = join(app.dataDir, 'images', 'dishes')
+  rmSync(pictures, { recursive: true })
+  await signInAs(app.page, '收银员')
+  await goTo('/cashier')
+  const card = '//*[contains(@class, "card")][contains(., "宫保鸡丁")]'
+  await app.page.waitForSelector(`::-p-xpath(${card}[contains(., "暂无图片")])`)
+
+  await goTo('/members')
+  office.plan('/uploads/a.png', { body: Buffer.from('R0lGODlhAQABAAAAACw=', 'base64') })
+  await click('button.sync')
+  await eventually(() => existsSync(pictures) && readdirSync(pictures).length === 1)
+  await goTo('/cashier')
+  await app.page.waitForSelector(`::-p-xpath(${card}//img)`)
 })
 
 test('an online order is announced, and accepted into the books', async () => {

@@ -135,9 +135,9 @@ export async function loadImageDataURLs(
   return new Map(entries.filter((entry): entry is [string, string] => entry[1] !== null))
 }
 
-/** A picture that was missing may have come since. */
-export function lookForImageAgain(path: string): void {
-  if (loaded.get(path) === null) loaded.delete(path)
+/** Pictures that were missing may have come since. */
+export function forgetMissingImages(): void {
+  for (const [path, dataURL] of loaded) if (dataURL === null) loaded.delete(path)
 }
 
 export function clearImageDataURLCache(path?: string): void {

@@ -1,4 +1,5 @@
 import type { Connection } from '@/host/db/connection'
+import { AMONG } from '@/host/db/syncMarks'
 import { orLog } from './log'
 
 /*
@@ -18,6 +19,14 @@ export function enqueuePending(db: Connection, dataTypes: readonly string[]): vo
   )
 }
 
+export function dequeuePending(db: Connection, dataTypes: readonly string[]): void {
+  orLog('清理离线队列失败:', () =>
+    db
+      .prepare(`DELETE FROM sync_pending_queue WHERE data_type ${AMONG}`)
+      .run(JSON.stringify(dataTypes)),
+  )
+}
+
 export const countPending = (db: Connection): number =>
   orLog(
     '统计离线队列失败:',
@@ -26,12 +35,10 @@ export const countPending = (db: Connection): number =>
 
 export async function processPendingQueue(
   db: Connection,
-  push: (dataTypes: string[]) => Promise<{ success: boolean }>,
+  push: (dataTypes: string[]) => Promise<unknown>,
 ): Promise<void> {
   const queued = db
     .prepare('SELECT data_type FROM sync_pending_queue ORDER BY id')
     .all<{ data_type: string }>()
-  if (queued.length === 0) return
-  const { success } = await push(queued.map((row) => row.data_type))
-  if (success) db.prepare('DELETE FROM sync_pending_queue').run()
+  if (queued.length > 0) await push(queued.map((row) => row.data_type))
 }

@@ -90,7 +90,7 @@ test('a push that is under way refuses a second one, and outlives the switch', a
   expect(await sync.push()).toEqual({ success: false, message: '同步未启用' })
 })
 
-test('an outage queues each type once, and the first good cycle empties the queue', async () => {
+test('an outage queues each type once, and the first good push empties the queue', async () => {
   const { office, sync, marks } = await tillAndOffice()
   office.rules.trouble = ({ name }) => (name === 'push' ? { drop: true } : undefined)
   expect(await sync.push()).toMatchObject({ success: false, queued: true })
@@ -100,7 +100,7 @@ test('an outage queues each type once, and the first good cycle empties the queu
   expect(marks('employees')).toEqual([1])
 
   office.rules.trouble = undefined
-  await sync.syncCycle()
+  await sync.push()
   expect(sync.getStatus().pendingCount).toBe(0)
 })
 

@@ -6,6 +6,8 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { RouterView } from 'vue-router'
 import { focusMarkedFields } from '@/ui/core/dialogs'
+import { onHostEvent } from '@/ui/core/events'
+import { forgetMissingImages } from '@/ui/core/images'
 import { createLogger } from '@/ui/core/log'
 import { refreshDeviceNo } from '@/ui/core/orderNo'
 import { showStartFailure, watchComponents, watchWindow } from './failures'
@@ -36,6 +38,8 @@ try {
   selectOnFocus()
   acceptChineseStops()
   holdMarkedForms()
+  // A till that was set up from a backup fetches its pictures, whichever page is open meanwhile.
+  onHostEvent('dish:changed', forgetMissingImages)
   void applyStoredUiScale()
   // The router asks at once who is signed in.
   app.use(createPinia())

@@ -1,7 +1,7 @@
 import { isTypeOf, TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log } from '@/host/services/sync/log'
-import { enqueuePending } from '@/host/services/sync/pendingQueue'
+import { dequeuePending, enqueuePending } from '@/host/services/sync/pendingQueue'
 import { ensureSignedIn, watchAccount } from '@/host/services/sync/signIn'
 import { isNetworkError } from '@/host/services/sync/transport'
 import { collectLocalChanges } from './collect'
@@ -48,7 +48,9 @@ export async function doPush(engine: Engine, dataTypes: string[]): Promise<PushR
   const types = dataTypes.filter((type) => isTypeOf(TYPE_TO_TABLE_PUSH, type))
   engine.journal.begin('push')
   try {
-    return await exchange(engine, types)
+    const reply = await exchange(engine, types)
+    dequeuePending(engine.db, types)
+    return reply
   } catch (error) {
     for (const type of types) restorePushing(engine.db, type)
     restoreTombstones(engine.db)
