@@ -84,7 +84,13 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
   ],
   [
     'all paid back, the deposit too',
-    { deposit: 60, refunded_amount: 100, final_amount: 100, status: 'refunded' },
+    {
+      deposit: 100,
+      deposit_excess: { amount: 20, channel: '现金' },
+      refunded_amount: 100,
+      final_amount: 100,
+      status: 'refunded',
+    },
     [dish(100)],
     '原价¥100.00 实付¥100.00 已退款-¥100.00 退款后实付¥0.00',
   ],

@@ -149,7 +149,7 @@ export function composeBill<Line extends BilledLine>(
   const refundedFen = toFen(order.refunded_amount)
   // The refund that completes an order gives the deposit back with the rest.
   const depositFen = Math.max(0, Math.min(toFen(order.deposit), finalFen - refundedFen))
-  const excessFen = toFen(order.deposit_excess?.amount)
+  const excessFen = depositFen > 0 || !refundedFen ? toFen(order.deposit_excess?.amount) : 0
   const dueFen = finalFen + returnedFen - depositFen
   const backFen = returnedFen + refundedFen
   const paid = isPaid(order)
