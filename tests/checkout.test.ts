@@ -182,6 +182,9 @@ test('a member who hands over cash is not charged from the balance', async () =>
   await chooseMember()
   await openCheckout()
   await says('支付后余额')
+  await key('Escape')
+  // Faster than the dialog and its field are there.
+  await key('F10')
   await app.page.keyboard.type('100')
   await says('找零\n¥31.50')
   await key('Enter')

@@ -120,7 +120,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await confirm('拆台')
   expect(await openAmounts()).toEqual([
     ['A02', 106.5, 123.15],
-    ['A03', 28, 36.8],
+    ['A03', 28, 30.8],
   ])
 
   await press('并台')
@@ -153,12 +153,11 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
     { amount: 6 },
     { amount: 13.45 },
   ])
-  // The checkout's own ticket: what was moved about is not cooked again.
-  await eventually(() => kitchen.jobs[3]?.length)
-  expect(kitchen.tickets()[3]).not.toContain('牛肉面')
   await press('翻台率')
   await says('¥153.95')
   await press('关闭')
+  // Nothing after the notice of the new table: what was moved about is not cooked again.
+  expect(kitchen.jobs).toHaveLength(3)
 })
 
 test('a group of tables follows the finger at half the size, and is saved', async () => {

@@ -268,6 +268,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     paid,
     balance,
     finalAmount,
+    deposit,
     depositApplied,
     depositExcess,
     amountDue,

@@ -8,8 +8,10 @@ import { createLogger } from '@/ui/core/log'
 import { readBilledOrder } from '@/ui/lib/checkout/orderBill'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { plainReason } from '@/ui/lib/plainReason'
+import { excessLabel } from '@/ui/lib/pricing/bill'
 import { isReturned, parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
+import { readDepositExcess } from '@/ui/lib/tables/deposits'
 import { printLabels, type SoldLine } from './labels'
 import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
 import { failToPrint } from './printFailure'
@@ -118,10 +120,12 @@ export async function promptPrintReceipt(orderNo: string, { labels }: { labels: 
     [orderNo],
   )
   const { customer_no: number, change_amount: change } = (sale.success && sale.data) || {}
+  const excess = await readDepositExcess(dbQuery, orderNo).catch(() => undefined)
   const question = h('div', [
     h('p', '结账成功！是否需要打印小票？'),
     number && fact(await getCustomerNoLabel(), number),
     !!change && fact('找零', yuanText(change)),
+    excess && fact(excessLabel(excess), yuanText(excess.amount)),
   ])
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
   if (await confirmAction(question, choice)) await printReceipt(orderNo)

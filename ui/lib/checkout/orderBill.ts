@@ -11,7 +11,7 @@ import { toTenths } from '@/ui/lib/orders/orderRows'
 import { billedPromotions, composeBill, type BilledOrder } from '@/ui/lib/pricing/bill'
 import { readRow, readRows } from '@/ui/lib/read'
 import { returnedSql } from '@/ui/lib/reports/revenue'
-import { readOrderDeposit } from '@/ui/lib/tables/deposits'
+import { readDepositExcess, readOrderDeposit } from '@/ui/lib/tables/deposits'
 
 type BilledRow = Pick<OpenOrder, 'order_no' | 'remark' | 'discount_rate'> & BilledOrder
 
@@ -24,13 +24,14 @@ interface AfterSale {
 /** The row of an order in any state as `composeBill` takes it, beside its unreturned lines. */
 export async function readBilledOrder(query: QueryRows, order: BilledRow): Promise<BilledOrder> {
   const orderNo = order.order_no
-  const [fees, shares, held, afterSale] = await Promise.all([
+  const [fees, shares, held, excess, afterSale] = await Promise.all([
     // An order from outside only records the store's fees: its guest pays what head office charged.
     isOnlineOrder(order) ? [] : readStoredFees(query, orderNo),
     readRows<Attribution>(query, 'SELECT * FROM order_activities WHERE order_no = ? ORDER BY id', [
       orderNo,
     ]),
     readOrderDeposit(query, orderNo),
+    readDepositExcess(query, orderNo),
     readRow<AfterSale>(
       query,
       `SELECT ${returnedSql()} AS returned_amount,
@@ -47,6 +48,7 @@ export async function readBilledOrder(query: QueryRows, order: BilledRow): Promi
     discount_rate: toTenths(order.discount_rate),
     fees,
     deposit: afterSale?.deposit ?? held?.deposit,
+    deposit_excess: excess,
     returned_amount: afterSale?.returned_amount,
     // A dish returned after the payment has shrunk what promotions and points gave.
     ...(afterSale?.has_shrunk ? { points_deduction_amount: 0 } : billedPromotions(shares)),

@@ -71,6 +71,12 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     '原价¥100.00 押金抵扣-¥60.00 实付¥40.00',
   ],
   [
+    'a deposit above the bill, whose guest is told the way back',
+    { deposit: 100, deposit_excess: { amount: 396, channel: '微信' }, final_amount: 100 },
+    [dish(100)],
+    '原价¥100.00 押金抵扣-¥496.00 押金差额退还（微信）+¥396.00 实付¥0.00',
+  ],
+  [
     'a part paid back, beside a deposit',
     { deposit: 60, refunded_amount: 30, final_amount: 100 },
     [dish(100)],
@@ -78,7 +84,13 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
   ],
   [
     'all paid back, the deposit too',
-    { deposit: 60, refunded_amount: 100, final_amount: 100, status: 'refunded' },
+    {
+      deposit: 100,
+      deposit_excess: { amount: 20, channel: '现金' },
+      refunded_amount: 100,
+      final_amount: 100,
+      status: 'refunded',
+    },
     [dish(100)],
     '原价¥100.00 实付¥100.00 已退款-¥100.00 退款后实付¥0.00',
   ],

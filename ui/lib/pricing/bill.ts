@@ -8,6 +8,13 @@ export interface BilledFee {
   amount: number
 }
 
+/** What a deposit held beyond the bill, which goes back to the guest as it came. */
+export interface DepositExcess {
+  amount: number
+  /** In words. */
+  channel: string
+}
+
 export interface BilledOrder {
   /** Left out, the order is paid. */
   status?: string | null
@@ -26,6 +33,7 @@ export interface BilledOrder {
   full_gift?: string
   /** That of a reservation: held for an order that is open, or applied by its sale. */
   deposit?: number | null
+  deposit_excess?: DepositExcess
   /** Paid back beyond the dishes that were returned. */
   refunded_amount?: number | null
   /** Paid back for dishes returned after the payment, which `final_amount` has lost. */
@@ -44,6 +52,8 @@ export interface BilledLine {
 }
 
 export const POINTS_LABEL = '积分抵扣'
+
+export const excessLabel = ({ channel }: DepositExcess): string => `押金差额退还（${channel}）`
 
 export interface TotalRow {
   label: string
@@ -139,6 +149,7 @@ export function composeBill<Line extends BilledLine>(
   const refundedFen = toFen(order.refunded_amount)
   // The refund that completes an order gives the deposit back with the rest.
   const depositFen = Math.max(0, Math.min(toFen(order.deposit), finalFen - refundedFen))
+  const excessFen = depositFen > 0 || !refundedFen ? toFen(order.deposit_excess?.amount) : 0
   const dueFen = finalFen + returnedFen - depositFen
   const backFen = returnedFen + refundedFen
   const paid = isPaid(order)
@@ -154,7 +165,12 @@ export function composeBill<Line extends BilledLine>(
       ...(unexplained < 0 ? [{ label: '调整', text: `+${fenText(-unexplained)}` }] : []),
       ...takenLast,
       ...(returnedFen > 0 ? [{ label: '已退菜品', text: `+${fenText(returnedFen)}` }] : []),
-      ...(depositFen > 0 ? [{ label: '押金抵扣', text: `-${fenText(depositFen)}` }] : []),
+      ...(depositFen + excessFen > 0
+        ? [{ label: '押金抵扣', text: `-${fenText(depositFen + excessFen)}` }]
+        : []),
+      ...(excessFen > 0
+        ? [{ label: excessLabel(order.deposit_excess!), text: `+${fenText(excessFen)}` }]
+        : []),
       { label: paid ? '实付' : '应付', text: fenText(dueFen) },
       ...(backFen > 0
         ? [

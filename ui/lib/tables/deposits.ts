@@ -36,6 +36,10 @@ export const DEPOSIT_METHODS: Record<string, string> = {
   alipay: '支付宝',
 }
 
+/** The way that a deposit came, which is the way that it goes back. */
+export const depositChannel = (method: string | null | undefined): string =>
+  DEPOSIT_METHODS[method ?? ''] ?? (method || '原渠道')
+
 /** The store has the money, and the guest may still claim it. */
 export const holdsDeposit = ({ deposit, deposit_paid }: Deposit): boolean =>
   Number(deposit) > 0 && deposit_paid === DepositState.HELD
@@ -82,6 +86,17 @@ export const readOrderDeposit = (query: QueryRows, orderNo: string) =>
      WHERE o.order_no = ? AND r.${holdsDepositSql}`,
     [orderNo],
   )
+
+/** Given back by this order's sale. A later refund of the deposit has a number of its own. */
+export async function readDepositExcess(query: QueryRows, orderNo: string) {
+  const row = await readRow<{ amount: number; pay_method: string | null }>(
+    query,
+    `SELECT refund_amount AS amount, pay_method FROM payment_transactions
+     WHERE order_no = ? AND transaction_no GLOB 'DEPDIFF*'`,
+    [orderNo],
+  )
+  return row && { amount: row.amount, channel: depositChannel(row.pay_method) }
+}
 
 export interface SeatedDeposit extends Deposit {
   table_number: string

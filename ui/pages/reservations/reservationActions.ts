@@ -5,7 +5,7 @@ import { changeTables } from '@/ui/core/tableChanges'
 import {
   buildDepositCollectionStatements,
   buildDepositRefundStatements,
-  DEPOSIT_METHODS,
+  depositChannel,
   holdsDeposit,
 } from '@/ui/lib/tables/deposits'
 import {
@@ -41,17 +41,14 @@ export const collectDeposit = (reservation: Reservation, method: string) =>
     },
   })
 
-const refundChannel = ({ deposit_pay_method: method }: Reservation) =>
-  DEPOSIT_METHODS[method ?? ''] ?? (method || '原渠道')
-
 const refundEntry = (reservation: Reservation) => ({
   module: '预订管理',
   action: '退还押金',
-  content: `预订 #${reservation.id} 退押金 ${yuanText(reservation.deposit)}（${refundChannel(reservation)}）`,
+  content: `预订 #${reservation.id} 退押金 ${yuanText(reservation.deposit)}（${depositChannel(reservation.deposit_pay_method)}）`,
 })
 
 export function refundDeposit(reservation: Reservation) {
-  const channel = refundChannel(reservation)
+  const channel = depositChannel(reservation.deposit_pay_method)
   const amount = yuanText(reservation.deposit)
   return changeTables({
     right,
