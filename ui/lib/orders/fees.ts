@@ -85,7 +85,7 @@ export const readStoredFees = (query: QueryRows, orderNo: string): Promise<FeeRe
     [orderNo],
   )
 
-export const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
+const isFrozen = (fee: FeeRecord): fee is FeeRecord & FeeRule => fee.config_amount != null
 
 export const readFrozenFees = async (query: QueryRows, orderNo: string): Promise<FeeRule[]> =>
   (await readStoredFees(query, orderNo)).filter(isFrozen)

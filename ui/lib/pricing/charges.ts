@@ -1,10 +1,10 @@
 import type { QueryRows } from '@/common/sql'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { isRoom, type CartTable } from '@/ui/lib/orders/cartTable'
-import { isFrozen, type FeeRule } from '@/ui/lib/orders/fees'
+import { feeRules, readFeeConfigs, readFrozenFees, type FeeRule } from '@/ui/lib/orders/fees'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import { readRow } from '@/ui/lib/read'
-import { computeOrderFees, type AmountOrder } from './orderAmounts'
+import type { AmountOrder } from './orderAmounts'
 
 /** What an order pays besides its dishes, at the rates that hold for it. */
 export interface Charges {
@@ -40,13 +40,18 @@ export function chargedTable(
   return table && !wasCharged ? withoutFixedFee(table) : table
 }
 
+/** Those that hold for its dishes also while a combo keeps them away: it may leave the order. */
 export async function readCharges(query: QueryRows, order: AmountOrder): Promise<Charges> {
-  const [table, lines, fees] = await Promise.all([
+  const [table, lines, configs, frozen] = await Promise.all([
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id ?? null]),
     readOrderLines(query, order.order_no),
-    computeOrderFees(query, order),
+    readFeeConfigs(query),
+    readFrozenFees(query, order.order_no),
   ])
-  return { table: chargedTable(table ?? null, order, lines), fees: fees.filter(isFrozen) }
+  return {
+    table: chargedTable(table ?? null, order, lines),
+    fees: feeRules(configs, order.table_id === null ? 'takeout' : 'dine_in', frozen),
+  }
 }
 
 const paysRoom = (table: CartTable | null): boolean =>

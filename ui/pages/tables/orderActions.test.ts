@@ -215,7 +215,7 @@ describe('merging', () => {
     )
   })
 
-  test('a combo into an order with fees ends them', async () => {
+  test('a combo into an order with fees ends them, until it leaves again', async () => {
     chargeFees()
     seat('T', 1, [[50, 1]], { final_amount: 57, discount_rate: 0 })
     seat('A', 2, [[100, 1, { combo_id: 7, combo_allow_marketing: 0 }]])
@@ -230,6 +230,8 @@ describe('merging', () => {
     })
     runStatements(room.db, writeOrderFees('T', request.cartItems, request.additionalFees!))
     expect(room.rows('SELECT amount FROM order_additional_fees')).toEqual([])
+    await split(1, 2, [2, 1])
+    expect(order('T').final_amount).toBe(57)
   })
 })
 
