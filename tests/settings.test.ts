@@ -286,7 +286,8 @@ test('a backup brings cleared data back after a restart', async () => {
   await asOwner('恢复数据库')
   await says('请立即重启应用')
   expect(await savedCart()).toBeNull()
-  await press('我知道了')
+  // The browser can be gone before it has answered for the click.
+  press('我知道了').catch(() => {})
   expect(await app.exited).toBe(0)
   await start()
   expect(await members()).toEqual([{ phone: '13800000001' }])
