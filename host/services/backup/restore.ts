@@ -10,7 +10,6 @@ import {
 import { basename } from 'node:path'
 import { megabytes } from '@/common/fileSize'
 import { getDb, getDbPath } from '@/host/db'
-import type { Connection } from '@/host/db/connection'
 import {
   adjustDraft,
   buildDraft,
@@ -92,11 +91,6 @@ const wordings = {
   sql: { closing: notReplaced, building: notLoaded, damaged: notLoaded, installing: notReplaced },
 }
 
-/** What the restored store has to know when it takes the place of `live`, whose file may be gone. */
-function takeOver(restored: Connection, live: Connection | undefined): void {
-  avoidUsedIds(restored, live && readIdCounters(live))
-}
-
 let replacing = false
 
 /**
@@ -113,7 +107,10 @@ async function replaceStore(source: string, format: BackupFormat) {
       throw refusalFor(error, ...(isDamage(error) ? damaged : building), { source })
     })
     if (existsSync(getDbPath())) safetyCopy = await copyStoreAside()
-    await step(...building, () => adjustDraft((draft) => takeOver(draft, safetyCopy && getDb())))
+    // A store whose file is gone has nothing to tell.
+    await step(...building, () =>
+      adjustDraft((draft) => avoidUsedIds(draft, safetyCopy && readIdCounters(getDb()))),
+    )
     await step(...closing, closeStore)
     await step(...installing, installDraft, { source })
   } catch (error) {

@@ -3,13 +3,13 @@ import type { Attribution } from '@/ui/lib/marketing/promotions'
 import { payMethodLabel } from '@/ui/lib/payMethods'
 import { computeItemsOriginalFen } from './orderAmounts'
 
-export interface BilledFee {
+interface BilledFee {
   fee_name: string
   amount: number
 }
 
 /** What a deposit held beyond the bill, which goes back to the guest as it came. */
-export interface DepositExcess {
+interface DepositExcess {
   amount: number
   /** In words. */
   channel: string

@@ -48,7 +48,7 @@ export interface AmountOrder {
   updated_at?: string | null
 }
 
-export interface OrderSums {
+interface OrderSums {
   originalFen: number
   /** The part that promotions and the order discount may touch. */
   eligibleFen: number

@@ -12,7 +12,8 @@ import { readLevels } from '@/ui/lib/members/levels'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 
-type Readers<Rules> = {
+/** So that a new kind of rule asks for its reader. */
+export type Readers<Rules> = {
   [Name in keyof Rules]: (query: QueryRows, moment: Date) => Promise<Rules[Name]>
 }
 

@@ -20,7 +20,7 @@ import {
 
 export const RETURN_REASONS = ['顾客要求退菜', '菜品质量问题', '上错菜', '等待时间过长', '其他原因']
 
-export interface Cause {
+interface Cause {
   reason: string
   operator: string | null
   now: string

@@ -1,6 +1,6 @@
 import { toRaw } from 'vue'
 import type { CheckoutRequest } from '@/ui/components/checkout/request'
-import { type CartState } from '@/ui/lib/cart/cart'
+import type { CartState } from '@/ui/lib/cart/cart'
 import { billedCart } from '@/ui/lib/cart/cartBill'
 import { storedDiscount } from '@/ui/lib/cart/storedCart'
 import type { CartPrice } from '@/ui/lib/pricing/priceCart'

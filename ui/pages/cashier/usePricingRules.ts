@@ -6,11 +6,14 @@ import { useLoad } from '@/ui/core/loading'
 import { loadPointsDeductionConfig, noPromotions } from '@/ui/lib/marketing/promotions'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import type { PricingRules } from '@/ui/lib/pricing/priceCart'
-import { promotionReaders, readSeatedTables } from '@/ui/lib/pricing/pricingRules'
+import { promotionReaders, readSeatedTables, type Readers } from '@/ui/lib/pricing/pricingRules'
 
 type Offers = Omit<PricingRules, 'feeConfigs' | 'seatedTables'>
 
-const offerReaders = { ...promotionReaders, pointsDeductionConfig: loadPointsDeductionConfig }
+const offerReaders: Readers<Offers> = {
+  ...promotionReaders,
+  pointsDeductionConfig: loadPointsDeductionConfig,
+}
 
 const failures: Record<keyof Offers, string> = {
   fullReduceActivities: '加载满减活动失败:',

@@ -24,7 +24,7 @@ import {
   type OverdueReservation,
   type Reservation,
 } from '@/ui/lib/tables/reservations'
-import { type Table } from '@/ui/lib/tables/table'
+import type { Table } from '@/ui/lib/tables/table'
 import { TableStatus } from '@/ui/lib/tableState'
 
 function describeReservation(reservation: Reservation): string {

@@ -135,7 +135,7 @@ export async function submitAddDishes(
   return changeOrders('增菜', read, attempt)
 }
 
-export interface DishReturn extends LinePart {
+interface DishReturn extends LinePart {
   reason: string
   remark: string
 }

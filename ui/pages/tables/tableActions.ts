@@ -7,7 +7,7 @@ import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { canTableAction } from '@/ui/core/staff/permissions'
 import { changeTables } from '@/ui/core/tableChanges'
 import { formatDate } from '@/ui/lib/format'
-import { type CartTable } from '@/ui/lib/orders/cartTable'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { findActiveReservation, type Reservation } from '@/ui/lib/tables/reservations'
 import { HALL, isReservable, readTables, type Table } from '@/ui/lib/tables/table'
 import {
