@@ -6,7 +6,7 @@ import { dbQuery } from '@/ui/core/database'
 import { emptyCart } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
 import { readBill } from '@/ui/lib/checkout/orderBill'
-import { noPromotions } from '@/ui/lib/marketing/promotions'
+import { noPromotions, type FullGiftActivity } from '@/ui/lib/marketing/promotions'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import { readOrderRow } from '@/ui/lib/orders/orderList'
 import { composeBill, type TotalRow } from '@/ui/lib/pricing/bill'
@@ -328,4 +328,27 @@ test('a free order is booked as one', async () => {
   expect(rows('SELECT balance, visit_count FROM members')).toEqual([
     { balance: 100, visit_count: 1 },
   ])
+})
+
+test.each([
+  ['a walk-in', null, []],
+  ['a member', member, [{ activity_name: '满20送5积分' }]],
+])('a gift for members is on the bill of %s only if it was given', async (_, memberInfo, given) => {
+  const fiveToMembers = {
+    id: 1,
+    name: '满20送5积分',
+    gift_type: 'points',
+    gift_value: '{"points":5}',
+  } as FullGiftActivity
+  const share = {
+    activity_type: 'fullgift',
+    activity_id: 1,
+    activity_name: fiveToMembers.name,
+    discount_amount: 0,
+  } as const
+  const values = { memberInfo, fullGiftActivity: fiveToMembers, activityAttribution: [share] }
+  const { payMethod, submitCheckout } = open(values)
+  payMethod.value = 'cash'
+  await submitCheckout()
+  expect(rows('SELECT activity_name FROM order_activities')).toEqual(given)
 })

@@ -214,7 +214,9 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         onlinePayment: paid.value?.payment ?? null,
         deposit: appliedDeposit(),
         additionalFees: request.additionalFees ?? [],
-        activityAttribution: request.activityAttribution ?? [],
+        activityAttribution: (request.activityAttribution ?? []).filter(
+          ({ activity_type }) => activity_type !== 'fullgift' || !gift?.isWithheld,
+        ),
         fullGift: gift?.gift ?? null,
       })
       const isNewPayment = !paymentSent

@@ -8,6 +8,8 @@ interface FullGiftPlan {
   /** Joins the order's remark. */
   remark: string
   notice: { type: 'success' | 'warning'; text: string } | null
+  /** The guest gets nothing, and neither receipt nor statistics may name it. */
+  isWithheld: boolean
 }
 
 interface GiftValue {
@@ -37,6 +39,7 @@ export function planFullGift(
     gift: gift && { name, ...gift },
     remark,
     notice: { type, text: `满赠活动「${name}」${text}` },
+    isWithheld: !gift && !remark,
   })
 
   switch (activity.gift_type) {
@@ -52,7 +55,7 @@ export function planFullGift(
     }
     case 'points': {
       const points = Math.trunc(Number(value.points ?? 0)) || 0
-      if (points <= 0) return { gift: null, remark: '', notice: null }
+      if (points <= 0) return { gift: null, remark: '', notice: null, isWithheld: true }
       return hasMember
         ? plan('success', `：已赠送积分 +${points}`, { points })
         : plan('warning', '赠积分需关联会员才能入账，本单未赠送')
@@ -75,6 +78,6 @@ export function planFullGift(
           )
     }
     default:
-      return { gift: null, remark: '', notice: null }
+      return { gift: null, remark: '', notice: null, isWithheld: false }
   }
 }
