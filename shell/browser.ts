@@ -59,10 +59,13 @@ interface BrowserEvents {
 
 export const browserEvents = new EventEmitter<BrowserEvents>()
 
-const OPEN_TIMEOUT = 20_000
+/** An old computer that starts the till at log-in has much else to do. */
+const OPEN_TIMEOUT = 60_000
 
 let pagesPort = 0
 let running: Browser | undefined
+// One that is still starting would outlive a failed host, and keep the profile from the next.
+process.once('exit', () => running?.process.kill())
 const sessions = new Map<string, { id: string; events: EventEmitter }>()
 const expected = new Map<string, (page: Page) => void>()
 
