@@ -22,7 +22,7 @@ import {
   resumeStore,
   type BackupFormat,
 } from '@/host/db/restore'
-import { avoidUsedIds, readIdCounters } from '@/host/services/sync/idCounters'
+import { prepareForSync, readIdCounters } from '@/host/services/sync/idCounters'
 import { getSystemInfo, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, refusalFor, step } from './refusal'
 
@@ -111,9 +111,9 @@ async function replaceStore(source: string, format: BackupFormat) {
     await buildDraft(source, format).catch(refuseDraft)
     if (existsSync(getDbPath())) safetyCopy = await copyStoreAside()
     // A store whose file is gone has nothing to tell.
-    await adjustDraft((draft) => avoidUsedIds(draft, safetyCopy && readIdCounters(getDb()))).catch(
-      refuseDraft,
-    )
+    await adjustDraft((draft) =>
+      prepareForSync(draft, safetyCopy && readIdCounters(getDb())),
+    ).catch(refuseDraft)
     await step(...closing, closeStore)
     await step(...installing, installDraft, { source })
   } catch (error) {
