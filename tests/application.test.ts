@@ -216,8 +216,8 @@ test('a later start shows the running till, and one that hangs is told of', asyn
 })
 
 test('a till that is held up while it starts is not taken for one that hangs', async () => {
-  const first = startHost({ dataDir: newFolder() })
-  await eventually(() => first.output().includes('数据库 IPC 处理器已注册'))
+  const first = startHost({ dataDir: newFolder(), env: { MENSARO_DEBUG: 'true' } })
+  await eventually(() => first.output().includes('All IPC handlers registered'))
   first.host.kill('SIGSTOP')
   const late = startHost({ dataDir: first.folder })
   try {
@@ -248,8 +248,11 @@ test('a killed till leaves its store free, and a full disk under its log does no
 })
 
 test('a start that is broken off is no failure', async () => {
-  const { host, exited, output } = startHost({ dataDir: newFolder() })
-  await eventually(() => output().includes('数据库 IPC 处理器已注册'))
+  const { host, exited, output } = startHost({
+    dataDir: newFolder(),
+    env: { MENSARO_DEBUG: 'true' },
+  })
+  await eventually(() => output().includes('All IPC handlers registered'))
   host.kill()
   expect(await exited).toBe(0)
   expect(output()).not.toContain('软件启动失败')

@@ -102,7 +102,7 @@ export async function buildDraft(backup: string, format: BackupFormat): Promise<
 }
 
 /** Has the complete draft take over what only the store knows whose place it takes. */
-export function adjustDraft(adjust: (draft: Connection) => void): void {
+export async function adjustDraft(adjust: (draft: Connection) => void): Promise<void> {
   const db = openDraft()
   try {
     db.transaction(() => adjust(db))

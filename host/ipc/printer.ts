@@ -19,17 +19,17 @@ import {
 } from '@/host/services/printing/networkDiscovery'
 import { dispatchPrintJob } from '@/host/services/printing/printDispatcher'
 import {
-  discoverAllDevices,
-  discoverAllPrintersEnhanced,
-  type DiscoveryOptions,
-} from '@/host/services/printing/printerDiscovery'
-import {
   sendRawCommands,
   testDeviceConnection,
   testNetworkConnection,
   testPrinterDetailed,
   type DiscoveredDevice,
-} from '@/host/services/printing/printerTests'
+} from '@/host/services/printing/printerCheck'
+import {
+  discoverAllDevices,
+  discoverAllPrintersEnhanced,
+  type DiscoveryOptions,
+} from '@/host/services/printing/printerDiscovery'
 import { printHtmlWindow, type PagePrintRequest } from '@/host/services/printing/printHtml'
 import type { OrderData, PrintJob } from '@/host/services/printing/printJob'
 import {

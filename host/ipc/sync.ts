@@ -7,6 +7,7 @@ import { onlineOrderService as inbox } from '@/host/services/sync/inbox/onlineOr
 import { log } from '@/host/services/sync/log'
 import { getDirtyCounts } from '@/host/services/sync/push/dirtyCounts'
 import { syncService } from '@/host/services/sync/syncService'
+import { answerWithMessage } from './answer'
 
 const { config, journal } = syncService
 const done = { success: true as const }
@@ -24,11 +25,12 @@ export const syncHandlers = {
   'sync:getStatus': () => syncService.getStatus(),
   'sync:pull': (dataTypes?: string[] | null) => syncService.pull(dataTypes),
   'sync:push': (dataTypes?: string[] | null) => syncService.push(dataTypes),
-  'sync:enable': (account?: Omit<ConfigChange, 'lastSyncTime'> | null) => {
-    syncService.enable(account)
-    switchGateway(() => enabledAccount() && connectWebSocket())
-    return done
-  },
+  'sync:enable': (account?: Omit<ConfigChange, 'lastSyncTime'> | null) =>
+    answerWithMessage('启用云端同步失败', () => {
+      syncService.enable(account)
+      switchGateway(() => enabledAccount() && connectWebSocket())
+      return done
+    }),
   'sync:disable': () => {
     syncService.disable()
     switchGateway(disconnectWebSocket)

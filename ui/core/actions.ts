@@ -38,6 +38,12 @@ export function fail(failure: string, reason: string | undefined): false {
   return false
 }
 
+/** Tells what was thrown, and leaves its trace in the log. */
+export function failWithError(failure: string, error: unknown): false {
+  console.error(failure, error)
+  return fail(failure, messageOf(error))
+}
+
 export function succeed(message: string | undefined, log?: LogEntry): true {
   if (message) ElMessage.success(message)
   if (log) void addLog(log)
@@ -80,7 +86,7 @@ export async function act(action: Action): Promise<boolean> {
   try {
     statements = typeof write === 'function' ? await write() : write
   } catch (error) {
-    return fail(action.failure, messageOf(error))
+    return failWithError(action.failure, error)
   }
   if (!statements) return false
 

@@ -1,7 +1,6 @@
-import { messageOf } from '@/common/error'
 import type { LogEntry } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
-import { fail, refuse, succeed } from './actions'
+import { fail, failWithError, refuse, succeed } from './actions'
 import type { ExportResult } from './spreadsheets'
 
 interface ListExport<Row> {
@@ -22,6 +21,6 @@ export async function exportList<Row>({ read, write, log }: ListExport<Row>): Pr
     if (!result.success) return fail('导出失败：', result.error)
     return succeed(`导出成功！文件名：${result.fileName}`, log(rows.length))
   } catch (error) {
-    return fail('导出失败：', messageOf(error))
+    return failWithError('导出失败：', error)
   }
 }

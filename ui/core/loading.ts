@@ -1,6 +1,5 @@
 import { computed, onScopeDispose, ref, shallowRef, watch, type ShallowRef } from 'vue'
-import { messageOf } from '@/common/error'
-import { fail } from './actions'
+import { failWithError } from './actions'
 
 /**
  * What a page reads and shows. `read` throws when it fails: the reason is then told behind
@@ -24,7 +23,7 @@ export function useLoad<Data>(failure: string, read: () => Promise<Data>, initia
       data.value = found
       return (loaded.value = true)
     } catch (error) {
-      return mine === latest && fail(failure, messageOf(error))
+      return mine === latest && failWithError(failure, error)
     } finally {
       if (mine === latest) loading.value = false
     }

@@ -20,6 +20,9 @@ function write(level: Level, module: string, values: unknown[]) {
   else console[level](`%c${text}`, `font-weight: bold; color: ${colours[level]}`, ...values)
 }
 
+/** The log tells what happened, not how long it took. */
+const notMeasured: (label: string) => void = () => {}
+
 export const createLogger = (module = '') => ({
   debug: (...values: unknown[]) => write('debug', module, values),
   info: (...values: unknown[]) => write('info', module, values),
@@ -27,4 +30,6 @@ export const createLogger = (module = '') => ({
   error: (...values: unknown[]) => write('error', module, values),
   enter: (name: string, data: unknown = '') => write('debug', module, [`→ ${name}`, data]),
   exit: (name: string, data: unknown = '') => write('debug', module, [`← ${name}`, data]),
+  time: notMeasured,
+  timeEnd: notMeasured,
 })

@@ -1,6 +1,5 @@
-import { messageOf } from '@/common/error'
 import type { GuardedStatement } from '@/common/sql'
-import { fail, refuse, succeed } from './actions'
+import { failWithError, refuse, succeed } from './actions'
 import { dbTransaction } from './database'
 import type { LogEntry } from './staff/operationLog'
 
@@ -39,6 +38,6 @@ export async function actOnce(
     const outcome = await writeOnce(booking, attempt)
     return outcome === 'found' ? tellFound() : succeed(success, log)
   } catch (error) {
-    return fail(failure, messageOf(error))
+    return failWithError(failure, error)
   }
 }

@@ -8,6 +8,7 @@ import {
   statSync,
 } from 'node:fs'
 import { basename } from 'node:path'
+import { messageOf } from '@/common/error'
 import { megabytes } from '@/common/fileSize'
 import { getDb, getDbPath } from '@/host/db'
 import {
@@ -21,7 +22,7 @@ import {
   resumeStore,
   type BackupFormat,
 } from '@/host/db/restore'
-import { avoidUsedIds, readIdCounters } from '@/host/services/sync/idCounters'
+import { prepareForSync, readIdCounters } from '@/host/services/sync/idCounters'
 import { getSystemInfo, newBackupPath } from './files'
 import { check, checkInBackupDir, isReadable, isWritable, refusalFor, step } from './refusal'
 
@@ -99,18 +100,20 @@ let replacing = false
  */
 async function replaceStore(source: string, format: BackupFormat) {
   const { closing, building, damaged, installing } = wordings[format]
+  const refuseDraft = (error: unknown) => {
+    const details = format === 'sql' ? { sqlError: messageOf(error) } : { source }
+    throw refusalFor(error, ...(isDamage(error) ? damaged : building), details)
+  }
   check(!replacing, 'PRE_RESTORE_BACKUP_FAILED', '正在恢复其他备份，恢复操作已取消')
   replacing = true
   let safetyCopy: Awaited<ReturnType<typeof copyStoreAside>> | undefined
   try {
-    await buildDraft(source, format).catch((error) => {
-      throw refusalFor(error, ...(isDamage(error) ? damaged : building), { source })
-    })
+    await buildDraft(source, format).catch(refuseDraft)
     if (existsSync(getDbPath())) safetyCopy = await copyStoreAside()
     // A store whose file is gone has nothing to tell.
-    await step(...building, () =>
-      adjustDraft((draft) => avoidUsedIds(draft, safetyCopy && readIdCounters(getDb()))),
-    )
+    await adjustDraft((draft) =>
+      prepareForSync(draft, safetyCopy && readIdCounters(getDb())),
+    ).catch(refuseDraft)
     await step(...closing, closeStore)
     await step(...installing, installDraft, { source })
   } catch (error) {

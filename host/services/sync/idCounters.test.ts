@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { migratedDatabase } from '@/testing/database'
-import { avoidUsedIds, readIdCounters } from './idCounters'
+import { prepareForSync, readIdCounters } from './idCounters'
 
 function store(deviceId: string, storeId: string, sales: number) {
   const db = migratedDatabase()
@@ -18,7 +18,7 @@ test.each([
   ['its own, from before it was connected', 'till', '42', 'till', 6],
 ])('a backup that was never connected: %s', (_, liveDevice, liveStore, deviceId, nextId) => {
   const restored = store('till', '', 1)
-  avoidUsedIds(restored, readIdCounters(store(liveDevice, liveStore, 5)))
+  prepareForSync(restored, readIdCounters(store(liveDevice, liveStore, 5)))
   const kept = restored.prepare("SELECT value FROM sync_config WHERE key = 'deviceId'").get()
   expect(kept?.value).toBe(deviceId)
   const { lastInsertRowid } = restored.prepare("INSERT INTO orders (order_no) VALUES ('X')").run()

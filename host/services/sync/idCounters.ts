@@ -61,8 +61,8 @@ function raiseIdCounters(db: Connection, own: IdCounters, live?: IdCounters): vo
   })
 }
 
-/** Readies a backup that takes the place of the `live` store. */
-export function avoidUsedIds(restored: Connection, live: IdCounters | undefined): void {
+/** Lets a backup take the place of the `live` store up there, without mixing up their rows. */
+export function prepareForSync(restored: Connection, live: IdCounters | undefined): void {
   const own = countersOf(restored)
   const former = live?.deviceId === own.deviceId ? live : undefined
   if (own.storeId || former?.storeId) {

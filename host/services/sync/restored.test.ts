@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openConnection } from '@/host/db/connection'
 import { openTill, tillAndOffice, type Till } from '@/testing/till'
-import { avoidUsedIds, readIdCounters } from './idCounters'
+import { prepareForSync, readIdCounters } from './idCounters'
 
 const FOREIGN = `protected:v1:${btoa('encrypted on another computer, long ago')}`
 
@@ -47,7 +47,7 @@ test.each([
       await cycle(live)
     }
 
-    avoidUsedIds(backup, place === 'its own PC' ? readIdCounters(live.db) : undefined)
+    prepareForSync(backup, place === 'its own PC' ? readIdCounters(live.db) : undefined)
     if (place === 'another PC')
       backup.exec(
         `UPDATE sync_config SET value = '${FOREIGN}' WHERE key IN ('secretKey', 'syncToken')`,

@@ -1,8 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { ref } from 'vue'
-import { messageOf } from '@/common/error'
 import { isLostReply } from '@/common/lostReply'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import {
   gatewayMicropay,
@@ -76,7 +75,7 @@ export function useBarcodePayment(
     try {
       await charge(code)
     } catch (error) {
-      fail('付款码支付失败: ', messageOf(error))
+      failWithError('付款码支付失败: ', error)
     } finally {
       barcodeInput.value = ''
       barcodeSubmitting.value = false

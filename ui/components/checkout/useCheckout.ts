@@ -2,7 +2,7 @@ import { ElMessage } from 'element-plus'
 import { computed, reactive, ref } from 'vue'
 import { messageOf } from '@/common/error'
 import { roundTo } from '@/common/money'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
@@ -136,7 +136,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         return !obstacle || fail('', obstacle)
       }
     } catch (error) {
-      return fail('读取订单失败：', messageOf(error))
+      return failWithError('读取订单失败：', error)
     }
     // A press whose answer was lost has booked it: only what follows a sale is left to do.
     await submitCheckout()
@@ -248,7 +248,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     } catch (error) {
       // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
       if (messageOf(error) === orderNoTaken) newOrderNo = generateOrderNo()
-      fail('结账失败：', messageOf(error))
+      failWithError('结账失败：', error)
     } finally {
       submitting.value = false
     }

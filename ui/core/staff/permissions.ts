@@ -12,7 +12,7 @@ export function hasPermission(code: PermissionCode): boolean {
   return !!user && (user.role === OWNER || grants(user.permissions, code))
 }
 
-/** Where the account keeps a list of its menus, that list alone decides. */
+/** The account's own list of menus, where it has one. Routes and the sidebar go by `hasPermission`. */
 export function hasMenuPermission(code: MenuCode): boolean {
   const user = getCurrentUser()
   if (!user || user.role === OWNER || Array.isArray(user.permissions)) return hasPermission(code)

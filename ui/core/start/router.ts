@@ -23,7 +23,7 @@ declare module 'vue-router' {
   }
 }
 
-/** Each page's code, by the name of its route; it is loaded on the first visit, but for the first. */
+/** Each page's code, by the name of its route; it is loaded on the first visit. */
 const pages = {
   Dashboard: () => import('@/ui/pages/dashboard/DashboardPage.vue'),
   Reports: () => import('@/ui/pages/reports/ReportsPage.vue'),

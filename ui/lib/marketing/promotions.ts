@@ -150,7 +150,7 @@ export function fallsOn(activity: MemberDayActivity, today: Date): boolean {
 
 export function loadFullReduceActivities(query: QueryRows, moment = new Date()) {
   const now = formatLocalDateTime(moment)
-  return readRuleRows<FullReduceActivity>(
+  return readRuleRows<FullReduceActivity & { status: number }>(
     query,
     `SELECT * FROM full_reduce_activities
      WHERE status = 1 AND (start_time IS NULL OR start_time <= ?)

@@ -7,8 +7,8 @@ export interface SimulatedOrder {
   orderAmount: number | null
   memberLevel?: { discount: number | null }
   coupon?: Pick<CouponFace, 'type' | 'discount_value' | 'stackable'>
-  /** Those that run now, highest threshold first. */
-  fullReduceActivities: FullReduceActivity[]
+  /** In any order, and also those that are off. */
+  fullReduceActivities?: (FullReduceActivity & { status: number })[]
 }
 
 function reductionsOf(activities: FullReduceActivity[], eligibleAmount: number) {
@@ -21,14 +21,18 @@ function reductionsOf(activities: FullReduceActivity[], eligibleAmount: number) 
   return { hits, skippedDishLimited }
 }
 
+const byThreshold = (a: FullReduceActivity, b: FullReduceActivity) =>
+  Number(b.condition_amount) - Number(a.condition_amount)
+
 /** A simple model of the cashier's pricing: the whole amount counts, and it has no dishes. */
 export function simulateDiscountStack(order: SimulatedOrder) {
-  const { coupon } = order
+  const { coupon, fullReduceActivities = [] } = order
   const eligible = Math.max(0, Number(order.orderAmount) || 0)
   const rate = Number(order.memberLevel?.discount)
   const orderDiscount = rate > 0 && rate < 1 ? offTenths(eligible, rate * 10) : 0
-  const { hits, skippedDishLimited } = reductionsOf(order.fullReduceActivities, eligible)
-  const couponDiscount = coupon ? couponValue(coupon, eligible) : 0
+  const running = fullReduceActivities.filter(({ status }) => status === 1).toSorted(byThreshold)
+  const { hits, skippedDishLimited } = reductionsOf(running, eligible)
+  const couponDiscount = (coupon && couponValue(coupon, eligible)) || 0
   const stacked = stackReductions({
     orderDiscount,
     fullReductions: hits,

@@ -87,6 +87,7 @@ describe('the simulator', () => {
     reduce_amount: off,
     stackable,
     dish_ids,
+    status: 1,
   })
   const cash = (discount_value: number, stackable = 0) => ({
     type: 'cash',
@@ -94,7 +95,7 @@ describe('the simulator', () => {
     stackable,
   })
   const memberLevel = { discount: 0.9 }
-  const withReductions = (...fullReduceActivities: SimulatedOrder['fullReduceActivities']) => ({
+  const withReductions = (...fullReduceActivities: ReturnType<typeof reduction>[]) => ({
     fullReduceActivities,
   })
 
@@ -111,6 +112,8 @@ describe('the simulator', () => {
       ['优惠券生效', '^满减可叠加：整单折扣与优惠券全部生效'],
     ],
     [withReductions(reduction(200, 20, 1), reduction(190, 9), reduction(50, 5)), 175, []],
+    [withReductions(reduction(50, 5), { ...reduction(200, 99), status: 0 }), 195, []],
+    [withReductions(reduction(50, 5), reduction(100, 10)), 190, []],
     [withReductions(reduction(200, 20, 0, '[1]'), reduction(50, 5)), 195, ['无菜品明细）']],
     [withReductions(reduction(200, 20), reduction(50, 5, 0, '[1]')), 180, []],
     [{ coupon: cash(30, 1), ...withReductions(reduction(100, 10, 1)) }, 160, []],

@@ -70,7 +70,8 @@ export const changeLevel = (memberIds: Id[], levelId: Id, now: string) =>
   )
 
 export interface MemberAssets {
-  balance: number | null
+  hasBalance: 0 | 1
+  balance: number
   activeCoupons: number
   pendingGifts: number
 }
@@ -79,15 +80,21 @@ const unusedOf = (table: string) => `(SELECT COUNT(*) FROM ${table}
   WHERE member_id = ? AND status = 0 AND (COALESCE(expire_at, '') = '' OR expire_at > ?))`
 
 export const buildMemberAssetCheckQuery = (id: Id, now: string) => ({
-  sql: `SELECT (SELECT ${moneySql('balance')} FROM members WHERE id = ? AND status = 1) AS balance,
+  sql: `SELECT balance, balance > 0 AND status = 1 AS hasBalance,
           ${unusedOf('member_coupons')} AS activeCoupons,
-          ${unusedOf('member_gifts')} AS pendingGifts`,
-  params: [id, id, now, id, now],
+          ${unusedOf('member_gifts')} AS pendingGifts
+        FROM (SELECT ${moneySql('balance')} AS balance, status FROM members WHERE id = ?)`,
+  params: [id, now, id, now, id],
 })
 
 /** What keeps an account from being closed. */
-export const remainingAssets = ({ balance, activeCoupons, pendingGifts }: MemberAssets) => [
-  ...((balance ?? 0) > 0 ? [`账户余额 ${yuanText(balance)} 未清退`] : []),
+export const remainingAssets = ({
+  hasBalance,
+  balance,
+  activeCoupons,
+  pendingGifts,
+}: MemberAssets) => [
+  ...(hasBalance ? [`账户余额 ${yuanText(balance)} 未清退`] : []),
   ...(activeCoupons > 0 ? [`有效优惠券 ${activeCoupons} 张未使用`] : []),
   ...(pendingGifts > 0 ? [`未核销赠品 ${pendingGifts} 份`] : []),
 ]

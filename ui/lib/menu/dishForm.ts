@@ -1,6 +1,6 @@
 import type { Id } from '@/common/id'
 import { parseJson } from '@/common/json'
-import type { GuardedStatement, QueryRows } from '@/common/sql'
+import type { GuardedStatement, QueryRows, SqlValue } from '@/common/sql'
 import { isHeadOfficeRow } from '@/ui/lib/headOffice'
 import { readRow } from '@/ui/lib/read'
 import { changedColumns, insertInto, mustChangeRow, updateById } from '@/ui/lib/sql'
@@ -46,7 +46,11 @@ export function dishFields(dish: Partial<DishRow> = {}) {
   }
 }
 
-const columnsOf = (fields: DishFields, stockIfCleared: number) => ({
+/** Those of the same name as their fields, but for the times of sale; specifications are rows. */
+type Column =
+  'time_limit' | Exclude<keyof DishFields, 'time_limit_enabled' | 'time_periods' | 'spec_groups'>
+
+const columnsOf = (fields: DishFields, stockIfCleared: number): Record<Column, SqlValue> => ({
   name: fields.name.trim(),
   category_id: fields.category_id ?? null,
   price: fields.price,

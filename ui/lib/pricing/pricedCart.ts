@@ -32,10 +32,7 @@ export interface PricedCart {
   isFreeOrder: boolean
   selectedCoupon: MemberCoupon | null
   pointsDeductionEnabled: boolean
-  /**
-   * Local time text. An order keeps the promotions of the moment at which it began, so that it costs
-   * the same when it is taken back.
-   */
+  /** Local time text. The promotions that ran when the order began count, also when it is taken back. */
   orderTime: string | null
   /** The stored open order that this cart was taken back from. */
   resumedOrderNo: string | null

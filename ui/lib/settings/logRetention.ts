@@ -14,9 +14,16 @@ export function logCutOff(retentionDays: number, now = new Date()): string {
   return formatLocalDateTime(time)
 }
 
+/** A time may be written with a "T", and then sorts behind its day's others. */
+const before = (cutOff: string) => ({
+  sql: "created_at < ? AND replace(created_at, 'T', ' ') < ?",
+  params: [cutOff.replace(' ', 'T'), cutOff],
+})
+
 export async function countLogsBefore(query: QueryRows, cutOff: string): Promise<number> {
-  const sql = 'SELECT COUNT(*) AS count FROM operation_logs WHERE created_at < ?'
-  return (await readRow<{ count: number }>(query, sql, [cutOff]))!.count
+  const { sql, params } = before(cutOff)
+  const count = `SELECT COUNT(*) AS count FROM operation_logs WHERE ${sql}`
+  return (await readRow<{ count: number }>(query, count, params))!.count
 }
 
 export async function readLogStats(query: QueryRows, retentionDays: number) {
@@ -39,11 +46,12 @@ type Run = (
 
 /** In pieces, between which the till sells; one that fails leaves the earlier ones deleted. */
 export async function deleteLogsBefore(run: Run, cutOff: string): Promise<void> {
+  const { sql, params } = before(cutOff)
   for (;;) {
     const { data, error } = await run(
       `DELETE FROM operation_logs WHERE id IN (
-         SELECT id FROM operation_logs WHERE created_at < ? ORDER BY created_at LIMIT ${DELETED_AT_ONCE})`,
-      [cutOff],
+         SELECT id FROM operation_logs WHERE ${sql} ORDER BY created_at LIMIT ${DELETED_AT_ONCE})`,
+      params,
     )
     if (!data) throw new Error(error)
     if (data.changes < DELETED_AT_ONCE) return

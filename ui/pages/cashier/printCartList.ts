@@ -1,5 +1,4 @@
-import { messageOf } from '@/common/error'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { printReceiptCopies } from '@/ui/core/printing/receipts'
 import { getCurrentOperatorId } from '@/ui/core/staff/user'
@@ -42,4 +41,4 @@ async function print(cart: CartState, price: CartPrice) {
 
 /** Prints the cart as it stands; no order is stored or changed. */
 export const printCartList = (cart: CartState, price: CartPrice) =>
-  print(cart, price).catch((error) => fail('打印清单失败：', messageOf(error)))
+  print(cart, price).catch((error) => failWithError('打印清单失败：', error))

@@ -1,9 +1,8 @@
 import { ElMessage } from 'element-plus'
 import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
-import { messageOf } from '@/common/error'
 import { formatAmount } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -182,7 +181,7 @@ export function useCart(
     const read = await Promise.all([
       readComboItems(dbQuery, combo.id),
       loadCashierSettings(dbQuery),
-    ]).catch((error) => fail('添加套餐失败：', messageOf(error)))
+    ]).catch((error) => failWithError('添加套餐失败：', error))
     if (!read) return
     const [items, settings] = read
     // A second tap while the dishes were being read must not sell the combo twice.

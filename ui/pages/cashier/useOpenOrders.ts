@@ -2,7 +2,7 @@ import { ElMessage } from 'element-plus'
 import { computed, ref, watch } from 'vue'
 import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -60,7 +60,7 @@ export function useOpenOrders(
     try {
       await action()
     } catch (error) {
-      fail(failure, messageOf(error))
+      failWithError(failure, error)
     } finally {
       busy.value = false
       isStoring.value = false

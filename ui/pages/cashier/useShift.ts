@@ -1,9 +1,8 @@
 import { computed, reactive, shallowRef } from 'vue'
-import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { roundTo } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 import { dbGet, dbQuery, dbTransaction } from '@/ui/core/database'
 import { useLoad } from '@/ui/core/loading'
@@ -60,7 +59,7 @@ export function useShift(onChanged: () => void) {
   /** Null after a failure, which is told: no cash is counted against half of the figures. */
   const readFigures = (open: Shift, failure: string) =>
     readShiftFigures(dbQuery, open.created_at, localNow()).catch((error) => {
-      fail(failure, messageOf(error))
+      failWithError(failure, error)
       return null
     })
 
@@ -153,7 +152,7 @@ export function useShift(onChanged: () => void) {
       const reply = await window.mensaro.print.receipt({ html, pageSize: printer?.paper_size })
       if (!reply.success) fail('打印失败：', reply.error)
     } catch (error) {
-      fail('打印失败：', messageOf(error))
+      failWithError('打印失败：', error)
     }
   })
 

@@ -1,6 +1,5 @@
 import { ref } from 'vue'
-import { messageOf } from '@/common/error'
-import { fail, succeed } from '@/ui/core/actions'
+import { failWithError, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction, showNotice } from '@/ui/core/dialogs'
 import { removeUnusedImages } from '@/ui/core/images'
@@ -42,7 +41,7 @@ export const searching = ref(false)
 async function deleteFree(dishes: DishRow[], failure: string) {
   searching.value = true
   const found = await findDishReferences(dbQuery, dishes).catch((error) =>
-    fail(failure, messageOf(error)),
+    failWithError(failure, error),
   )
   searching.value = false
   if (!found) return false

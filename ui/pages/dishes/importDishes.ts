@@ -1,6 +1,6 @@
 import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
@@ -24,7 +24,7 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
   if (!dishes.length) return refuse('没有可导入的数据')
   const now = localNow()
   const plan = await planImport(dbQuery, dishes, now).catch((error) =>
-    fail('导入失败：', messageOf(error)),
+    failWithError('导入失败：', error),
   )
   if (!plan) return false
   const { statements, skipped, known } = plan

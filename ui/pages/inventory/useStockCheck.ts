@@ -1,7 +1,6 @@
 import { computed, ref } from 'vue'
-import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
-import { act, fail, refuse, succeed } from '@/ui/core/actions'
+import { act, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { signature } from '@/ui/core/staff/signature'
@@ -32,7 +31,7 @@ export function useStockCheck() {
 
   async function open(checkNo: string): Promise<boolean> {
     const found = await readStockCheck(dbQuery, checkNo).catch((error) =>
-      fail('加载盘点明细失败：', messageOf(error)),
+      failWithError('加载盘点明细失败：', error),
     )
     if (!found) return false
     check.value = found.check

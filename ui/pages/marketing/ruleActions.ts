@@ -1,7 +1,6 @@
-import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { localNow } from '@/common/time'
-import { act, fail, refuse, succeed } from '@/ui/core/actions'
+import { act, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
@@ -98,7 +97,7 @@ export async function deleteOrDisableRule(kind: RuleKind, rule: Rule, reload: Re
     if (giver) return refuse(`${giver}在发放该优惠券，不能删除`)
     uses = await countUses(dbQuery, kind, rule.id)
   } catch (error) {
-    return fail('删除失败：', messageOf(error))
+    return failWithError('删除失败：', error)
   }
 
   const { label } = kindNames[kind]
@@ -161,4 +160,4 @@ async function grant(couponId: Id, { grantType, memberPhone, levelId }: Grant): 
 }
 
 export const grantCouponToMembers = (couponId: Id, to: Grant): Promise<boolean> =>
-  grant(couponId, to).catch((error) => fail('发放失败：', messageOf(error)))
+  grant(couponId, to).catch((error) => failWithError('发放失败：', error))

@@ -1,8 +1,7 @@
-import { messageOf } from '@/common/error'
 import { fenText, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
-import { fail, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { printReturnNotice } from '@/ui/core/printing/kitchenTickets'
@@ -67,7 +66,7 @@ export async function readRefundSubject(
     reload()
     return order ? refuse('该订单已退款') : fail('', '订单不存在或已被删除')
   } catch (error) {
-    return fail('读取订单失败：', messageOf(error))
+    return failWithError('读取订单失败：', error)
   }
 }
 
@@ -144,7 +143,7 @@ export async function submitOrderRefund(
     if (refund.status === 'processing') void pollRefundStatus(prepared.refundNo)
     return 'booked'
   } catch (error) {
-    fail('退款操作失败：', messageOf(error))
+    failWithError('退款操作失败：', error)
     return 'refused'
   }
 }
@@ -181,6 +180,6 @@ export async function submitOrderDishRefund(
     warnOfGoneDishes(plan.goneDishes)
     return true
   } catch (error) {
-    return fail('退菜操作失败：', messageOf(error))
+    return failWithError('退菜操作失败：', error)
   }
 }

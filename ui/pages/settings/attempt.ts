@@ -1,6 +1,5 @@
 import { reactive } from 'vue'
-import { messageOf } from '@/common/error'
-import { fail } from '@/ui/core/actions'
+import { fail, failWithError } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 
 /** Work through the bridge, whose calls throw when they don't reach the host. */
@@ -8,8 +7,7 @@ export async function attempt<Result>(failure: string, work: () => Promise<Resul
   try {
     return await work()
   } catch (error) {
-    console.error(failure, error)
-    return fail(failure, messageOf(error))
+    return failWithError(failure, error)
   }
 }
 

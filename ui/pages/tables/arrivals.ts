@@ -1,8 +1,7 @@
 import { ElMessage } from 'element-plus'
-import { messageOf } from '@/common/error'
 import { yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail, succeed } from '@/ui/core/actions'
+import { failWithError, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -89,7 +88,7 @@ export async function checkInFromMap(table: Table): Promise<void> {
     })
     if (hasArrived) await checkInReservation(reservation, table.number)
   } catch (error) {
-    fail('到店开台失败：', messageOf(error))
+    failWithError('到店开台失败：', error)
   }
 }
 

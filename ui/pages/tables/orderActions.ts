@@ -1,9 +1,8 @@
-import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
 import { fenText, roundQuantity, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
-import { act, fail, refuse, succeed } from '@/ui/core/actions'
+import { act, fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
@@ -80,7 +79,7 @@ async function changeOrders(
     void attempt.sent?.tellKitchen?.()
     return true
   } catch (error) {
-    return fail(`${action}失败：`, messageOf(error))
+    return failWithError(`${action}失败：`, error)
   } finally {
     announceTables()
   }

@@ -1,6 +1,5 @@
-import { messageOf } from '@/common/error'
 import type { RowAction } from '@/ui/components/rowActions'
-import { fail, refuse } from '@/ui/core/actions'
+import { fail, failWithError, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { entriesOf } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
@@ -118,9 +117,7 @@ export async function toggleTableStatus(table: Table): Promise<boolean> {
 export async function deleteTable(table: Table): Promise<boolean> {
   if (!(await checkPermission('table_delete'))) return false
   const failure = '删除失败：'
-  const use = await readTableUse(dbQuery, table.id).catch((error) =>
-    fail(failure, messageOf(error)),
-  )
+  const use = await readTableUse(dbQuery, table.id).catch((error) => failWithError(failure, error))
   if (!use) return false
   const { refusal, reservations } = use
   if (refusal) return refuse(refusal)

@@ -1,6 +1,5 @@
-import { messageOf } from '@/common/error'
 import type { CheckoutRequest } from '@/ui/components/checkout/request'
-import { fail, refuse } from '@/ui/core/actions'
+import { failWithError, refuse } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
@@ -33,6 +32,6 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       additionalFees: await readChargedFees(dbQuery, order),
     }
   } catch (error) {
-    return fail('发起结账失败：', messageOf(error))
+    return failWithError('发起结账失败：', error)
   }
 }

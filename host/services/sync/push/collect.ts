@@ -7,25 +7,10 @@ import { TYPE_TO_TABLE_PUSH, type PushedType } from '@/host/services/sync/dataTy
 import type { Engine } from '@/host/services/sync/engine'
 import { snakeToCamel, type Fields } from '@/host/services/sync/fields'
 import { log } from '@/host/services/sync/log'
+import type { Collected, Frame, Outgoing } from './frames'
 import { pushRules, type Lines, type Shape } from './rules'
 import { restorePushing } from './settle'
 import { collectTombstones, hasTombstones, restoreTombstones, TOMBSTONE_TYPES } from './tombstones'
-
-export interface Frame {
-  id: Id
-  operation: 'UPSERT' | 'DELETE'
-  data: Fields
-  version: unknown
-  updatedAt: unknown
-}
-
-/** A frame with the row that it carries; a deletion has none. */
-export interface Outgoing {
-  frame: Frame
-  row?: Row
-}
-
-export type Collected = Map<PushedType, Outgoing[]>
 
 export const MOST_ROWS = 500
 /** Of a longer backlog of lines only the beginning is looked at; the rest has its turn later. */

@@ -4,8 +4,9 @@ import type { Engine } from '@/host/services/sync/engine'
 import { textOf } from '@/host/services/sync/fields'
 import { storeQuery, watchAccount } from '@/host/services/sync/signIn'
 import { HttpError, postWithRetry } from '@/host/services/sync/transport'
-import { MOST_ROWS, type Collected } from './collect'
+import { MOST_ROWS } from './collect'
 import { handleConflicts, readOutcome, refusedAsAWhole, type Outcome } from './conflicts'
+import type { Collected } from './frames'
 import { settle } from './settle'
 
 /** So many requests in a row of which none got through, and it is not for single rows. */

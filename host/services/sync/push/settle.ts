@@ -10,7 +10,6 @@ import {
 } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
-import type { Collected, Outgoing } from './collect'
 import {
   hasId,
   idsOf,
@@ -19,6 +18,7 @@ import {
   type Conflict,
   type Outcome,
 } from './conflicts'
+import type { Collected, Outgoing } from './frames'
 import { pushRules, tablesOf, type Lines } from './rules'
 import { reconcileTombstones, TOMBSTONE_TYPES } from './tombstones'
 

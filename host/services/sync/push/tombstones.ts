@@ -4,8 +4,8 @@ import { AMONG } from '@/host/db/syncMarks'
 import type { PushedType } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { orLog } from '@/host/services/sync/log'
-import type { Outgoing } from './collect'
 import { idsOf, isOwnershipRefusal, type Conflict } from './conflicts'
+import type { Outgoing } from './frames'
 
 /** The types whose deletions head office is told of. */
 export const TOMBSTONE_TYPES: PushedType[] = ['dish', 'combo_package']

@@ -2,7 +2,7 @@ import { ElLoading } from 'element-plus'
 import { messageOf } from '@/common/error'
 import { hexDigits, type PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
-import { fail, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { buildPrintOrderData } from '@/ui/core/printing/orderData'
 import { getCustomerNoLabel, getDefaultTemplate, getStoreName } from '@/ui/core/printing/printSetup'
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
@@ -238,7 +238,7 @@ export async function addSampleData({ note }: BenchDevices) {
     succeed(`测试数据添加成功！历史记录: ${rows} 条，队列任务: ${tasks} 个`)
     note('SUCCESS', `✅ 测试数据添加成功：历史 ${rows} 条，队列 ${tasks} 个`)
   } catch (error) {
-    fail('添加测试数据失败：', messageOf(error))
+    failWithError('添加测试数据失败：', error)
     note('ERROR', `❌ 添加测试数据失败: ${messageOf(error)}`)
   } finally {
     overlay.close()

@@ -1,7 +1,6 @@
 import type { QRCodeErrorCorrectionLevel } from 'qrcode'
 import { reactive } from 'vue'
-import { messageOf } from '@/common/error'
-import { fail, succeed } from '@/ui/core/actions'
+import { fail, failWithError, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
 import { readDataURL } from '@/ui/core/images'
 import {
@@ -50,7 +49,7 @@ export function useTestPages() {
     try {
       image.picture = await readDataURL(file)
     } catch (error) {
-      fail('', messageOf(error))
+      failWithError('', error)
     }
   }
 
@@ -59,7 +58,7 @@ export function useTestPages() {
       form.picture = await draw()
       succeed(`${name}生成成功`)
     } catch (error) {
-      fail(`生成${name}失败：`, messageOf(error))
+      failWithError(`生成${name}失败：`, error)
     }
   }
 

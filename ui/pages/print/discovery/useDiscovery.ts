@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import { hexId, type Suggestion } from '@/common/printerConfig'
 import type { LogLine } from '@/host/bridge/events'
-import type { DiscoveredDevice } from '@/host/services/printing/printerTests'
+import type { DiscoveredDevice } from '@/host/services/printing/printerCheck'
 import { fail, refuse, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
 import { logLine } from '@/ui/pages/print/logLines'

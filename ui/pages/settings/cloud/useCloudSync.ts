@@ -4,7 +4,7 @@ import { refuse, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
 import { setDeviceNo } from '@/ui/core/orderNo'
-import { useAttempt } from '@/ui/pages/settings/attempt'
+import { failWith, useAttempt } from '@/ui/pages/settings/attempt'
 import { useStoredForm } from '@/ui/pages/settings/useForm'
 import { directionLabel, waitingRowsText } from './syncWords'
 
@@ -74,7 +74,8 @@ export function useCloudSync() {
       return refuse('请填写完整的服务端地址、门店ID和同步密钥')
     await sync.saveConfig({ serverUrl, storeId, secretKey: secretKey.value, deviceName })
     await sync.setConflictStrategy(conflictStrategy)
-    await sync.enable()
+    const reply = await sync.enable()
+    if (!reply.success) return failWith(reply, '启用失败')
     secretKey.value = ''
     succeed('云端同步已启用')
     await reload()

@@ -8,7 +8,7 @@ import {
   testDeviceConnection,
   testNetworkConnection,
   testPrinterDetailed,
-} from './printerTests'
+} from './printerCheck'
 
 let printer: Awaited<ReturnType<typeof startFakePrinter>>
 beforeEach(async () => {
