@@ -9,7 +9,7 @@ import { stockLevel } from './stock'
 /** The list has a fixed limit; the stock page follows the store's setting. */
 export const LOW_STOCK = 10
 
-export const readDishList = (query: QueryRows, categoryId?: Id) =>
+export const loadDishList = (query: QueryRows, categoryId?: Id) =>
   readRows<DishRow>(
     query,
     `SELECT * FROM dishes ${categoryId === undefined ? '' : 'WHERE category_id = ?'}

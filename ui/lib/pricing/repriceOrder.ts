@@ -16,13 +16,13 @@ import {
 } from './orderAmounts'
 import { reduceDishes } from './priceCart'
 import { beginningOf } from './pricedCart'
-import { readPromotions } from './pricingRules'
+import { loadAllActivities } from './pricingRules'
 
 /** What the cashier would take off these dishes, were the order taken back. */
 async function cashierReductionFen(query: QueryRows, order: AmountOrder, lines: AmountLine[]) {
   const orderTime = order.order_time ?? null
   const [promotions, currentMember] = await Promise.all([
-    readPromotions(query, beginningOf({ orderTime })),
+    loadAllActivities(query, beginningOf({ orderTime })),
     readCartMember(query, order.member_id ?? null),
   ])
   const { discountAmount } = reduceDishes(
