@@ -37,20 +37,19 @@ const entry = (
   discount_amount,
 })
 
-/** Cuts the shares down to the discount that was given; the rounding rest goes to the largest. */
+/**
+ * Cuts the shares down to the discount that was given. In fen they still add up to it: the rounding
+ * rest goes to the largest.
+ */
 function fitTo(discount: number, shares: Attribution[]) {
   const sum = () => shares.reduce((total, share) => total + share.discount_amount, 0)
   const total = sum()
-  if (total > 0 && !atLeast(discount, total)) {
-    for (const share of shares) {
-      if (share.discount_amount > 0) {
-        share.discount_amount = roundTo((share.discount_amount * discount) / total)
-      }
-    }
-    const largest = shares.reduce((a, b) => (b.discount_amount > a.discount_amount ? b : a))
-    largest.discount_amount += roundTo(discount - sum())
-  }
-  for (const share of shares) share.discount_amount = roundTo(share.discount_amount)
+  if (total <= 0) return
+  const scale = atLeast(discount, total) ? 1 : discount / total
+  const given = Math.min(discount, roundTo(total))
+  for (const share of shares) share.discount_amount = roundTo(share.discount_amount * scale)
+  const largest = shares.reduce((a, b) => (b.discount_amount > a.discount_amount ? b : a))
+  largest.discount_amount = roundTo(largest.discount_amount + given - sum())
 }
 
 /** Says which promotion gave which part of the discount, as the sale stores it. */

@@ -363,6 +363,19 @@ test('discounts end at the original amount, and their shares add up to it to the
   expect(shares(result).at(-1)).toEqual(['fullgift', 0, '赠品：可乐 x2'])
 })
 
+test('the rounding rest of the dishes’ discounts does not fall on a fixed amount', () => {
+  const result = price(
+    { cartItems: [line({ price: 180.93 }), line({ id: 2, price: 33.95, quantity: 2 })] },
+    {
+      timeDiscounts: [timeDiscount({ discount_rate: 0.85, scope_type: 'dish', scope_ids: '[1]' })],
+      secondHalfActivities: [secondHalf({ dish_ids: '[2]' })],
+      fullReduceActivities: [reduction({ reduce_amount: 12, stackable: 1 })],
+    },
+  )
+  expect(result.finalAmount).toBe(192.72)
+  expect(shares(result).map(([, amount]) => amount)).toEqual([27.13, 16.98, 12])
+})
+
 test('a combo that keeps out of promotions is sold at its price, without fees', () => {
   const room = { id: 1, number: '8', type: '包间', service_fee_enabled: 1, service_fee: 30 }
   const result = price(
