@@ -93,12 +93,12 @@ function shareTimeDiscounts(lines: PricedLine[], timeDiscountOf: TimeDiscountOf)
  */
 function shareSecondHalves(
   lines: PricedLine[],
-  find: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
+  getSecondHalfActivityForDish: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
   timeDiscountOf: TimeDiscountOf,
 ) {
   const groups = new Map<string, { activity: SecondHalfActivity; lines: PricedLine[] }>()
   for (const line of lines) {
-    const activity = find(line.id, line.category_id)
+    const activity = getSecondHalfActivityForDish(line.id, line.category_id)
     if (!activity) continue
     const group = groups.get(String(line.id))
     if (group) group.lines.push(line)
@@ -208,14 +208,14 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     cart.discountRate === 10 ? 0 : offTenths(eligibleAmount, cart.discountRate)
 
   const fullPriceLines = openLines.filter((line) => !hasOwnDiscount(line))
-  const findTimeDiscount = timeDiscountFinder(
+  const getTimeDiscountForDish = timeDiscountFinder(
     rules.timeDiscounts,
     member,
     rules.memberLevels,
     beginningOf(cart),
   )
   const timeDiscountOf = (line: PricedLine) =>
-    hasOwnDiscount(line) ? null : findTimeDiscount(line.id, line.category_id)
+    hasOwnDiscount(line) ? null : getTimeDiscountForDish(line.id, line.category_id)
   const timeDiscounts = shareTimeDiscounts(openLines, timeDiscountOf)
   const secondHalves = shareSecondHalves(
     openLines,
