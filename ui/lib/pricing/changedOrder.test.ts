@@ -75,5 +75,7 @@ describe('an order that loses dishes', () => {
     expect(await change(placed, [5, 4], [4])).toMatchObject({ keptFen: 444, leavingFen: 556 })
     happyHour(5, 0.5)
     expect(await change(placed, [5, 4], [4])).toMatchObject({ keptFen: 444, leavingFen: 556 })
+    const fromOutside = { ...placed, final_amount: 60, remark: '[在线-外卖]' }
+    expect(await change(fromOutside, [5, 4], [4])).toMatchObject({ keptFen: 1333 })
   })
 })

@@ -2,6 +2,7 @@ import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { stackReductions } from '@/ui/lib/marketing/stacking'
 import { readCartMember } from '@/ui/lib/members/members'
+import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import {
   isLeft,
@@ -71,7 +72,8 @@ export async function reduceChangedOrder(
   const share = oldFen > 0 ? Math.min(1, originalFen / oldFen) : 0
   const marketingFen = await storedMarketingFen(query, order)
   const unexplainedFen = storedDiscountFen(order) + marketingFen - toFen(had.discountAmount)
-  if (unexplainedFen < -ROUNDING) {
+  // Sold elsewhere, or before these promotions were made.
+  if (isOnlineOrder(order) || unexplainedFen < -ROUNDING) {
     const keptFen = Math.round(marketingFen * share)
     return { keptFen, leavingFen: marketingFen - keptFen, cashierFen }
   }
@@ -91,7 +93,7 @@ export async function reduceChangedOrder(
     keptFen: Math.max(0, toFen(total) - discountFen) + keptOtherFen,
     /** What goes along with the dishes that leave. */
     leavingFen: wholeFen - keptWholeFen + otherFen - keptOtherFen,
-    /** What the cashier would take off the dishes as they are now. */
+    /** What the cashier would give for the dishes: an open order never gets less. */
     cashierFen,
   }
 }

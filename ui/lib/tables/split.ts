@@ -43,15 +43,12 @@ async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[]
     readCharges(query, order),
   ])
   const lines = linesLeft(stored, moves)
-  const left = await repriceOrder(query, order, { stored, lines, now, errorMessage })
+  const repriced = await repriceOrder(query, order, { stored, lines, now, errorMessage })
   const isEmptied = !lines.length
-  return {
-    ...{ order, charges, isEmptied, ...left },
-    ...(isEmptied && {
-      dueFen: 0,
-      statements: closeEmptiedOrder(order, 'split', now, errorMessage),
-    }),
-  }
+  const { dueFen, statements } = isEmptied
+    ? { dueFen: 0, statements: closeEmptiedOrder(order, 'split', now, errorMessage) }
+    : repriced
+  return { order, charges, isEmptied, leavingFen: repriced.leavingFen, dueFen, statements }
 }
 
 interface Split {
