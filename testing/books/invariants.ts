@@ -94,8 +94,11 @@ function occupiedTablesHaveOrders({ rows }: Store) {
 /** A few fen, since the cashier rounds once and a stored order line by line. */
 const ROUNDING = 5
 
-/** Of the orders that the last step changed. */
-async function noTableAsksMoreThanTheCashier({ rows }: Store) {
+/**
+ * Of the orders that the last step changed. Less is asked only where a reduction of the whole order
+ * outlived a returned dish.
+ */
+async function tablesAskWhatTheCashierAsks({ rows, sharesReductions }: Store) {
   const changed = rows<OpenOrder>(
     `SELECT * FROM orders WHERE ${isOpenSql} AND updated_at > '${formatLocalDateTime(new Date(Date.now() - 3000))}'`,
   )
@@ -109,10 +112,11 @@ async function noTableAsksMoreThanTheCashier({ rows }: Store) {
       feeConfigs: await readFeeConfigs(dbQuery),
       seatedTables: [],
     })
+    const difference = toFen(final_amount) - toFen(finalAmount)
     expect(
-      toFen(final_amount),
-      `what order ${order_no} costs, for which the cashier asks ${finalAmount}`,
-    ).toBeLessThanOrEqual(toFen(finalAmount) + ROUNDING)
+      sharesReductions ? difference : Math.abs(difference),
+      `what order ${order_no} costs at ${final_amount}, beyond the ${finalAmount} of the cashier`,
+    ).toBeLessThanOrEqual(ROUNDING)
   }
 }
 
@@ -124,5 +128,5 @@ export async function expectBalancedBooks(store: Store) {
   balancesAddUp(store)
   stockFollowsItsTrail(store)
   occupiedTablesHaveOrders(store)
-  await noTableAsksMoreThanTheCashier(store)
+  await tablesAskWhatTheCashierAsks(store)
 }

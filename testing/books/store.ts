@@ -37,16 +37,22 @@ const fittings = `
   INSERT INTO recharge_gifts (recharge_amount, gift_type, gift_value) VALUES
     (50, 'voucher', '{"amount":8}'), (150, 'cash', '{"amount":25.5}'), (250, 'points', '{"points":300}');
   INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount) VALUES ('满减', 100, 12);
-  INSERT INTO time_discounts (name, discount_rate, start_time, end_time)
-  VALUES ('夜宵', 0.85, '21:00', '23:59');
+  INSERT INTO time_discounts (name, discount_rate, start_time, end_time, scope_type, scope_ids)
+  VALUES ('夜宵', 0.85, '21:00', '23:59', 'all', '[]'), ('畅饮', 0.6, '17:00', '20:59', 'dish', '[3]');
+  INSERT INTO second_half_price (name, dish_ids) VALUES ('第二份半价', '[1]');
   INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value)
   VALUES ('满赠', 200, 'dish', '{"dish_id":3}');
   UPDATE settings SET value = 'true' WHERE key = 'auto_reduce_stock'`
 
-/** A store with a little of everything that changes a price; odd seeds forbid selling short. */
+/**
+ * A store with a little of everything that changes a price; odd seeds forbid selling short, and
+ * half of them have no reduction of whole orders.
+ */
 export function openStore(seed: number) {
   const { db, rows, told } = openDiningRoom()
   db.exec(fittings)
+  const sharesReductions = seed % 4 < 2
+  if (!sharesReductions) db.exec('DELETE FROM full_reduce_activities')
   if (seed % 2) db.exec(`UPDATE settings SET value = 'forbid' WHERE key = 'stock_shortage_action'`)
   Object.assign(window.mensaro.db, {
     generateCustomerNo: async () => ({ success: true, data: { customerNo: 'A0001' } }),
@@ -55,7 +61,7 @@ export function openStore(seed: number) {
   vi.spyOn(Math, 'random').mockImplementation(seededRandom(-seed))
 
   return {
-    ...{ db, rows, told },
+    ...{ db, rows, told, sharesReductions },
     dice: diceOf(seededRandom(seed)),
     money: new Money(),
     openingStock: rows<{ name: string; stock: number }>(

@@ -10,7 +10,7 @@ interface Reductions {
   orderDiscount: number
   /** What single dishes and the member day bring, which shuts nothing out. */
   ofDishes?: number
-  fullReductions: FullReduceActivity[]
+  fullReductions: Pick<FullReduceActivity, 'reduce_amount' | 'stackable'>[]
   coupon?: Pick<MemberCoupon, 'stackable'> | null
   couponValue: number
 }

@@ -3,7 +3,6 @@ import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
 import {
   buildOrderAmountUpdate,
-  computeGrownMarketingFen,
   computeItemsOriginalFen,
   computeMarketingFen,
   computeOrderFeesFen,
@@ -134,19 +133,6 @@ describe('the promotion reduction', () => {
     expect(computeMarketingFen({ ...order, discount_rate: 1 })).toBe(1200)
     expect(computeMarketingFen({ ...order, final_amount: 95 })).toBe(0)
     expect(computeMarketingFen({ order_no: 'R2', original_amount: 0 }, 800)).toBe(0)
-  })
-
-  it.each([
-    { stackable: 1, marketing: 3000, why: 'adds a reduction that stacks' },
-    { stackable: 0, marketing: 600, why: 'counts one that does not only beyond the discount' },
-  ])('of a growing order $why', async ({ stackable, marketing }) => {
-    db.prepare(
-      `INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, stackable, status)
-       VALUES ('满200减30', 200, 30, ?, 1)`,
-    ).run(stackable)
-    const grown = [100, 60, 40].map((price) => ({ price, quantity: 1 }))
-    expect(await computeGrownMarketingFen(query, order, grown)).toBe(marketing)
-    expect(await computeGrownMarketingFen(query, order, grown.slice(0, 1))).toBe(0)
   })
 })
 

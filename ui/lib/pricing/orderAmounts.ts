@@ -1,8 +1,7 @@
 import type { Id } from '@/common/id'
-import { toFen, toYuan } from '@/common/money'
+import { toFen } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { chainFullReductions, isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
-import { loadFullReduceActivities, type FullReduceActivity } from '@/ui/lib/marketing/promotions'
+import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { computeOrderAdditionalFees, readStoredFees, sumFees } from '@/ui/lib/orders/fees'
 import { lineSubtotalFen, thousandths } from '@/ui/lib/orders/lineAmounts'
@@ -125,16 +124,23 @@ export const queryOrderAmountsFen = async (
   extraLines: AmountLine[] = [],
 ): Promise<OrderSums> => sumLines([...(await readLines(query, orderNos)), ...extraLines])
 
+/** What the order's rate took off; without one, the amount counts as a promotion. */
+export const storedDiscountFen = (order: AmountOrder): number =>
+  permille(order.discount_rate) === 1000 ? 0 : toFen(order.discount_amount)
+
 /**
  * The promotion reduction that an order's stored amounts imply. Without an order discount, the
  * stored discount is a plain amount that came with an order from outside, and counts as one.
  * It is never more than the dishes cost: the fees that an empty order lacks are no promotion.
  */
 export function computeMarketingFen(order: AmountOrder, feesFen = 0): number {
-  const discount = permille(order.discount_rate) === 1000 ? 0 : toFen(order.discount_amount)
   const original = toFen(order.original_amount)
   const unreduced =
-    original - discount - toFen(order.wipe_zero_amount) + toFen(order.service_fee) + feesFen
+    original -
+    storedDiscountFen(order) -
+    toFen(order.wipe_zero_amount) +
+    toFen(order.service_fee) +
+    feesFen
   return Math.max(0, Math.min(original, unreduced - toFen(order.final_amount)))
 }
 
@@ -161,45 +167,6 @@ export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrd
 /** The promotion reduction that an order has now. */
 export const storedMarketingFen = async (query: QueryRows, order: AmountOrder): Promise<number> =>
   computeMarketingFen(order, await computeOrderFeesFen(query, order))
-
-/** What is left of a reduction when the dishes that earned it become fewer. */
-export const scaleMarketingFen = (reduction: number, oldGross: number, newGross: number): number =>
-  oldGross > 0 ? Math.max(0, Math.round((reduction * newGross) / oldGross)) : 0
-
-async function matchFullReductions(
-  query: QueryRows,
-  lines: AmountLine[],
-): Promise<FullReduceActivity[]> {
-  const activities = await loadFullReduceActivities(query)
-  const openLines = lines
-    .filter((line) => counts(line) && isOpenToPromotions(line))
-    .map((line) => ({ id: line.dish_id ?? 0, category_id: null }))
-  return chainFullReductions(activities, {
-    eligibleAmount: toYuan(sumLines(lines).eligibleFen),
-    openLines,
-  })
-}
-
-const sumReductions = (activities: FullReduceActivity[]) =>
-  activities.reduce((sum, activity) => sum + toFen(activity.reduce_amount), 0)
-
-/**
- * The promotion reduction of an order that grows, by new dishes or by other orders merged into it:
- * what it had, or the full reduction it has now reached. One that doesn't stack only counts for
- * what it gives beyond the order discount.
- */
-export async function computeGrownMarketingFen(
-  query: QueryRows,
-  order: AmountOrder,
-  lines: AmountLine[],
-): Promise<number> {
-  const reductions = await matchFullReductions(query, lines)
-  const discount =
-    reductions[0]?.stackable === 1
-      ? 0
-      : orderDiscountFen(sumLines(lines).eligibleFen, order.discount_rate)
-  return Math.max(await storedMarketingFen(query, order), sumReductions(reductions) - discount)
-}
 
 /**
  * Rewrites an open order's amounts. With `originalFromDb` they follow the lines as the earlier

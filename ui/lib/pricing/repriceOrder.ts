@@ -1,10 +1,10 @@
 import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { readCartMember } from '@/ui/lib/members/members'
 import { chargeFees, roomFee, sumFees } from '@/ui/lib/orders/fees'
 import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
-import { toTenths, writeOrderFees } from '@/ui/lib/orders/orderRows'
+import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { updateRows } from '@/ui/lib/sql'
+import { reduceChangedOrder } from './changedOrder'
 import { readCharges, type Charges } from './charges'
 import {
   buildOrderAmountUpdate,
@@ -14,39 +14,14 @@ import {
   type AmountLine,
   type AmountOrder,
 } from './orderAmounts'
-import { reduceDishes } from './priceCart'
-import { beginningOf } from './pricedCart'
-import { loadAllActivities } from './pricingRules'
-
-/** What the cashier would take off these dishes, were the order taken back. */
-async function cashierReductionFen(query: QueryRows, order: AmountOrder, lines: AmountLine[]) {
-  const orderTime = order.order_time ?? null
-  const [promotions, currentMember] = await Promise.all([
-    loadAllActivities(query, beginningOf({ orderTime })),
-    readCartMember(query, order.member_id ?? null),
-  ])
-  const { discountAmount } = reduceDishes(
-    {
-      cartItems: lines.map((line) => ({
-        ...line,
-        id: line.dish_id ?? 0,
-        category_id: line.category_id ?? null,
-      })),
-      currentMember,
-      discountRate: toTenths(order.discount_rate),
-      selectedCoupon: null,
-      orderTime,
-    },
-    promotions,
-  )
-  return toFen(discountAmount)
-}
 
 interface Repricing {
+  /** The order's lines as they are now. */
+  stored: AmountLine[]
   /** As the statements before will leave them. */
   lines: AmountLine[]
-  /** What the order keeps of its promotions; it gets more where the cashier would give more. */
-  marketingFen: number
+  /** The reduction that other orders hand over with their dishes. */
+  joiningFen?: number
   /** Where it takes over others than it has stored. */
   charges?: Charges
   now: string
@@ -61,18 +36,16 @@ interface Repricing {
 export async function repriceOrder(
   query: QueryRows,
   order: AmountOrder,
-  { lines, marketingFen: kept, charges, ...update }: Repricing,
-): Promise<{ dueFen: number; statements: GuardedStatement[] }> {
+  { stored, lines, joiningFen = 0, charges, ...update }: Repricing,
+): Promise<{ dueFen: number; leavingFen: number; statements: GuardedStatement[] }> {
   const { order_no, guest_count } = order
   const left = lines.filter(isLeft)
   const { originalFen, eligibleFen, hasCombo } = sumLines(left)
   const discountRate = order.discount_rate || 1
   const discountFen = orderDiscountFen(eligibleFen, discountRate)
   const wipeZeroFen = toFen(order.wipe_zero_amount)
-  const marketingFen = Math.min(
-    originalFen,
-    Math.max(kept, (await cashierReductionFen(query, order, left)) - discountFen),
-  )
+  const { keptFen, leavingFen, cashierFen } = await reduceChangedOrder(query, order, stored, lines)
+  const marketingFen = Math.min(originalFen, Math.max(keptFen + joiningFen, cashierFen))
   const dishesFen = Math.max(0, originalFen - discountFen - wipeZeroFen - marketingFen)
 
   const { table, fees: rates } = charges ?? (await readCharges(query, order))
@@ -84,6 +57,7 @@ export async function repriceOrder(
     : toFen(roomFee(table, hasCombo, toYuan(dishesFen)))
   return {
     dueFen: dishesFen + serviceFeeFen + feesFen,
+    leavingFen,
     statements: [
       buildOrderAmountUpdate({
         ...update,

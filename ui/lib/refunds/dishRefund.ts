@@ -5,12 +5,11 @@ import type { Signature } from '@/ui/lib/menu/stock'
 import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
 import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
+import { reduceChangedOrder } from '@/ui/lib/pricing/changedOrder'
 import {
   computeItemsOriginalFen,
   computeOrderFees,
   orderDiscountFen,
-  scaleMarketingFen,
-  storedMarketingFen,
 } from '@/ui/lib/pricing/orderAmounts'
 import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { buildReturnStatements, recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
@@ -56,13 +55,9 @@ export async function priceDishRefund(query: QueryRows, { order, lines, parts }:
 
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
   const discount = orderDiscountFen(eligible, order.discount_rate || 1)
-  const promotions = scaleMarketingFen(
-    await storedMarketingFen(query, order),
-    toFen(order.original_amount),
-    original,
-  )
+  const { keptFen } = await reduceChangedOrder(query, order, lines, left)
   const fees = await computeOrderFees(query, order, toYuan(original))
-  const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - promotions)
+  const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - keptFen)
   const service = toFen(order.service_fee)
   // Never more than before, or the fees of a free order would become turnover.
   const final = Math.min(before, dishes + service + toFen(sumFees(fees)))

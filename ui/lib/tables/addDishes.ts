@@ -4,7 +4,6 @@ import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
-import { computeGrownMarketingFen } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
@@ -30,13 +29,10 @@ export async function buildAddDishStatements(
   lines: CartLine[],
   now: string,
 ): Promise<GuardedStatement[]> {
-  const grown = [
-    ...(await readOrderLines(query, order.order_no)),
-    ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id })),
-  ]
+  const stored = await readOrderLines(query, order.order_no)
   const { statements } = await repriceOrder(query, order, {
-    lines: grown,
-    marketingFen: await computeGrownMarketingFen(query, order, grown),
+    stored,
+    lines: [...stored, ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id }))],
     now,
     errorMessage: '订单状态已变化（可能已结账），增菜失败',
   })

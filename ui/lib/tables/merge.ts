@@ -2,7 +2,6 @@ import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
-import { computeGrownMarketingFen } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { closeEmptiedOrder, sumDue } from './tableOrders'
 
@@ -18,8 +17,8 @@ export async function buildMergeStatements(
   const lines = await Promise.all(orders.map(({ order_no }) => readOrderLines(query, order_no)))
   const [own, ...ended] = await Promise.all(orders.map((order) => readCharges(query, order)))
   const { dueFen, statements } = await repriceOrder(query, target, {
+    stored: lines[0],
     lines: lines.flat(),
-    marketingFen: await computeGrownMarketingFen(query, target, lines.flat()),
     charges: ended.reduce((charges, source) => takeOver(charges, source, table), own),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），并台失败',

@@ -1,12 +1,7 @@
-import { toFen, toYuan } from '@/common/money'
+import { toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
-import {
-  computeItemsOriginalFen,
-  scaleMarketingFen,
-  storedMarketingFen,
-} from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto } from '@/ui/lib/sql'
 import {
@@ -68,12 +63,8 @@ export async function buildReturnStatements(
   const stored = await readOrderLines(query, order.order_no)
   const lines = linesLeft(stored, parts)
   const { dueFen, statements } = await repriceOrder(query, order, {
+    stored,
     lines,
-    marketingFen: scaleMarketingFen(
-      await storedMarketingFen(query, order),
-      toFen(order.original_amount),
-      computeItemsOriginalFen(lines),
-    ),
     now,
     errorMessage,
   })

@@ -3,12 +3,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { isUnreturned, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
-import {
-  computeItemsOriginalFen,
-  scaleMarketingFen,
-  storedMarketingFen,
-  type AmountOrder,
-} from '@/ui/lib/pricing/orderAmounts'
+import type { AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import {
@@ -43,22 +38,17 @@ const sourceChanged = (orderNo: string) => `源订单 ${orderNo} 状态已变化
 /** What becomes of an order that the moves leave, and what goes along with them. */
 async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[], now: string) {
   const errorMessage = sourceChanged(order.order_no)
-  const [stored, charges, reduction] = await Promise.all([
+  const [stored, charges] = await Promise.all([
     readOrderLines(query, order.order_no),
     readCharges(query, order),
-    storedMarketingFen(query, order),
   ])
   const lines = linesLeft(stored, moves)
-  const marketingFen = scaleMarketingFen(
-    reduction,
-    computeItemsOriginalFen(stored),
-    computeItemsOriginalFen(lines),
-  )
+  const repriced = await repriceOrder(query, order, { stored, lines, now, errorMessage })
   const isEmptied = !lines.length
   const { dueFen, statements } = isEmptied
     ? { dueFen: 0, statements: closeEmptiedOrder(order, 'split', now, errorMessage) }
-    : await repriceOrder(query, order, { lines, marketingFen, now, errorMessage })
-  return { order, charges, isEmptied, movedReduction: reduction - marketingFen, dueFen, statements }
+    : repriced
+  return { order, charges, isEmptied, leavingFen: repriced.leavingFen, dueFen, statements }
 }
 
 interface Split {
@@ -113,12 +103,11 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
   const charges = joined
     ? own
     : ofFurtherOrder({ table: to, fees: rates.length ? rates : own.fees })
+  const stored = await readOrderLines(query, target.order_no)
   const { dueFen, statements } = await repriceOrder(query, target, {
-    lines: [...(await readOrderLines(query, target.order_no)), ...moves.map(asLine)],
-    marketingFen: sources.reduce(
-      (sum, { movedReduction }) => sum + movedReduction,
-      await storedMarketingFen(query, target),
-    ),
+    stored,
+    lines: [...stored, ...moves.map(asLine)],
+    joiningFen: sources.reduce((sum, { leavingFen }) => sum + leavingFen, 0),
     charges: sources
       .filter(({ isEmptied }) => isEmptied)
       .reduce((charges, source) => takeOver(charges, source.charges, to), charges),

@@ -387,6 +387,50 @@ describe('an open order gets what the cashier would give it', () => {
   })
 })
 
+describe('a reduction of single dishes ends with them', () => {
+  const paid = { status: 'completed' }
+  const member = { discount_rate: 0.95, discount_amount: 3.49 }
+  const pork = { ...fish, price: 97.6 }
+  const addPork = () => submitAddDishes({}, 'A', [dishLine(pork)], [pork])
+  const refund = (id: number, quantity: number) => () => refundDishes('A', part(id, quantity))
+  const tea: Line[] = [
+    [13.7, 2],
+    [18.9, 1],
+  ]
+  const beer: Line[] = [
+    [15.6, 1],
+    [9.9, 1],
+  ]
+  const wine: Line[] = [
+    [36.5, 1],
+    [33.3, 1],
+  ]
+
+  beforeEach(() =>
+    room.db.exec(`
+      INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids)
+      VALUES ('酒水', 0.8, 'dish', '[2]');
+      INSERT INTO second_half_price (name, dish_ids) VALUES ('第二份半价', '[1]')`),
+  )
+
+  test.each<[string, Line[], number, SqlRow, () => unknown, number[]]>([
+    ['returned at the table', beer, 23.52, {}, () => giveBack(2, 1), [15.6]],
+    ['and stays with them', beer, 23.52, {}, () => giveBack(1, 1), [7.92]],
+    ['returned on the orders page', beer, 23.52, {}, refund(2, 1), [15.6]],
+    ['moved to another table', beer, 23.52, {}, () => split(1, 2, [2, 1]), [15.6, 7.92]],
+    ['half of a pair returned', [[13.7, 2]], 20.55, {}, () => giveBack(1, 1), [13.7]],
+    ['a pair taken apart', [[13.7, 2]], 20.55, {}, () => split(1, 2, [1, 1]), [13.7, 13.7]],
+    ['a pair refunded', tea, 35.67, paid, refund(1, 2), [15.12]],
+    ['another dish refunded', tea, 35.67, paid, refund(2, 1), [20.55]],
+    ['and is not given beside the rate', wine, 63.14, member, addPork, [159.03]],
+  ])('%s', async (_, lines, final_amount, row, change, due) => {
+    seat('A', 1, lines, { final_amount, ...row })
+    await change()
+    const orders = room.rows('SELECT final_amount FROM orders ORDER BY id')
+    expect(orders.map((each) => each.final_amount)).toEqual(due)
+  })
+})
+
 describe('a party pays fixed fees once', () => {
   beforeEach(() => {
     chargeFees()

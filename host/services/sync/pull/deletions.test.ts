@@ -14,12 +14,14 @@ async function tillWithDish() {
   return { ...till, deleteDish: () => till.pullRows({}, { dish: [BIG] }) }
 }
 
-test("a clean dish goes with its combo lines, and a dish that was never bound isn't meant", async () => {
-  const { db, pullRows, rows, marks } = await tillWithDish()
+test("a clean dish goes out of its combos, and a dish that was never bound isn't meant", async () => {
+  const { db, pullRows, rows, marks, reasons } = await tillWithDish()
   db.exec("INSERT INTO dishes (id, name, price, local_modified) VALUES (5, '自建', 1, -1)")
   expect(await pullRows({}, { dish: [BIG, 5, 6] })).toMatchObject({ appliedCount: 1 })
   expect(rows('SELECT id FROM dishes')).toEqual([{ id: 5 }])
   expect(marks('combo_package_items')).toEqual([])
+  expect(rows('SELECT status FROM combo_packages')).toEqual([{ status: 0 }])
+  expect(reasons()).toEqual(['套餐「套餐」有菜品已被云端删除，已停用，请调整后再启用'])
 })
 
 test('a category goes together with its combos', async () => {

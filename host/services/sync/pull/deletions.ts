@@ -41,6 +41,19 @@ function readState(db: Connection, type: PulledType, id: string) {
     .get(id, id)
 }
 
+/** Answers the sets that are off sale now: without the dish they must not keep their full price. */
+function takeOutOfCombos(db: Connection, dishId: string): string[] {
+  const items = 'combo_package_items WHERE dish_id = ?'
+  const halted = db
+    .prepare(
+      `UPDATE combo_packages SET status = 0
+       WHERE status = 1 AND id IN (SELECT combo_id FROM ${items}) RETURNING name`,
+    )
+    .all<{ name: string }>(dishId)
+  db.prepare(`DELETE FROM ${items}`).run(dishId)
+  return halted.map(({ name }) => name)
+}
+
 function deleteRows({ db, journal }: Engine, type: PulledType, id: string): number {
   const table = TYPE_TO_TABLE_PULL[type]
   const state = readState(db, type, id)
@@ -61,10 +74,15 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
   }
   dropNote(db, type, id)
   try {
-    return db.transaction(() => {
-      if (type === 'dish') db.prepare('DELETE FROM combo_package_items WHERE dish_id = ?').run(id)
-      return db.prepare(`DELETE FROM ${table} WHERE ${MEANT}`).run(id, id).changes
-    })
+    const { halted, changes } = db.transaction(() => ({
+      halted: type === 'dish' ? takeOutOfCombos(db, id) : [],
+      changes: db.prepare(`DELETE FROM ${table} WHERE ${MEANT}`).run(id, id).changes,
+    }))
+    for (const name of halted) {
+      const reason = `套餐「${name}」有菜品已被云端删除，已停用，请调整后再启用`
+      journal.recordFailure('pull', 'combo_package', 1, reason)
+    }
+    return changes
   } catch (error) {
     log.warn(`删除单行受阻 ${table} id=${id}:`, messageOf(error))
     return park(`删除受阻（本机仍有引用），已标记冲突待人工处理: ${messageOf(error)}`)
