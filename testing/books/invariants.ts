@@ -3,7 +3,7 @@ import type { Id } from '@/common/id'
 import { roundQuantity, toFen } from '@/common/money'
 import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
 import { dbQuery } from '@/ui/core/database'
-import { emptyCart } from '@/ui/lib/cart/cart'
+import { emptyCart, type CartState } from '@/ui/lib/cart/cart'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import type { StoredMoney } from '@/ui/lib/members/balance'
@@ -106,16 +106,20 @@ async function tablesAskWhatTheCashierAsks({ rows, sharesReductions }: Store) {
     const cart = emptyCart()
     resumeOrder(cart, (await readResumedOrder(dbQuery, id))!)
     if (!cart.cartItems.length) continue
-    const { finalAmount } = priceCart(cart, {
+    const rules = {
       ...(await loadAllActivities(dbQuery, beginningOf({ orderTime: order_time }))),
       pointsDeductionConfig: { enabled: false, ratio: 100 },
       feeConfigs: await readFeeConfigs(dbQuery),
       seatedTables: [],
-    })
-    const difference = toFen(final_amount) - toFen(finalAmount)
+    }
+    const beyond = (cart: CartState) =>
+      toFen(final_amount) - toFen(priceCart(cart, rules).finalAmount)
+    const what = `what order ${order_no} costs at ${final_amount}, beyond the price`
+    expect(Math.abs(beyond(cart)), `${what} when it is taken back`).toBeLessThanOrEqual(ROUNDING)
+    const difference = beyond({ ...cart, toldReduction: null })
     expect(
       sharesReductions ? difference : Math.abs(difference),
-      `what order ${order_no} costs at ${final_amount}, beyond the ${finalAmount} of the cashier`,
+      `${what} of its dishes in a new cart`,
     ).toBeLessThanOrEqual(ROUNDING)
   }
 }

@@ -35,6 +35,8 @@ export interface ResumedOrder {
   items: CartLine[]
   /** Only for an order from outside, whose price must not be calculated anew. */
   storedAmounts?: Omit<KeptAmounts, 'pricedCart'> | null
+  /** Yuan that its rate and its promotions take off. */
+  reduction?: number
   frozenFees?: FeeRule[]
 }
 
@@ -77,6 +79,7 @@ export const emptyCart = (): CartState => ({
   resumedUpdatedAt: null,
   resumedOrderStatus: null,
   keptAmounts: null,
+  toldReduction: null,
   frozenFees: [],
 })
 

@@ -1,4 +1,5 @@
 import type { Id } from '@/common/id'
+import { toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -13,6 +14,7 @@ import {
 } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { chargedTable } from '@/ui/lib/pricing/charges'
+import { storedDiscountFen, storedMarketingFen } from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { ResumedOrder } from './cart'
@@ -93,11 +95,16 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
     [id],
   )
   if (!order) return null
-  const [lines, table, member, frozenFees] = await Promise.all([
+  const [lines, table, member, frozenFees, marketingFen] = await Promise.all([
     readOrderLines(query, order.order_no),
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
     readCartMember(query, order.member_id),
     readFrozenFees(query, order.order_no),
+    storedMarketingFen(query, order),
   ])
-  return { ...toResumedOrder(order, lines, table ?? null, member), frozenFees }
+  return {
+    ...toResumedOrder(order, lines, table ?? null, member),
+    frozenFees,
+    reduction: toYuan(storedDiscountFen(order) + marketingFen),
+  }
 }

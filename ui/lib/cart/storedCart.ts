@@ -9,6 +9,7 @@ import {
 } from '@/ui/lib/orders/orderRows'
 import { orderDiscountFen } from '@/ui/lib/pricing/orderAmounts'
 import {
+  dishesKey,
   hasKeptPrice,
   priceCart,
   pricedCartKey,
@@ -178,5 +179,8 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
   })
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
+  }
+  if (order.reduction) {
+    cart.toldReduction = { amount: order.reduction, dishes: dishesKey(cart) }
   }
 }

@@ -12,6 +12,7 @@ import {
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import {
   computeCouponBlockReasons,
+  dishesKey,
   meetsCouponThreshold,
   priceCart,
   pricedCartKey,
@@ -470,4 +471,16 @@ test('an order from outside keeps its price until the cart is edited', () => {
   expect(price({ ...cart, cartItems: served, keptAmounts }, rules).finalAmount).toBe(111)
   const more = [line({ price: 120, quantity: 2 })]
   expect(price({ ...cart, cartItems: more, keptAmounts }, rules).finalAmount).toBe(230)
+})
+
+test('an open order asks no more than was said at the table, until its dishes change', () => {
+  const cart = { ...emptyCart(), cartItems: [line({ price: 66.9 })] }
+  const toldReduction = { amount: 14.61, dishes: dishesKey(cart) }
+  expect(price({ ...cart, toldReduction }).finalAmount).toBe(52.29)
+  const fullReduceActivities = [reduction({ condition_amount: 50, reduce_amount: 20 })]
+  expect(price({ ...cart, toldReduction }, { fullReduceActivities }).finalAmount).toBe(46.9)
+  const lesser = { ...cart, toldReduction, selectedCoupon: coupon({ discount_value: 10 }) }
+  expect(price(lesser)).toMatchObject({ finalAmount: 52.29, isCouponIdle: true })
+  const more = [...cart.cartItems, line({ id: 2, price: 2.5 })]
+  expect(price({ ...cart, cartItems: more, toldReduction }).finalAmount).toBe(69.4)
 })

@@ -176,11 +176,17 @@ export function computeCouponBlockReasons({
   return reasons
 }
 
+/** The dishes with what each costs, and the order's rate. */
+export const dishesKey = ({ cartItems, discountRate }: PricedCart): string =>
+  JSON.stringify([
+    cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
+    discountRate,
+  ])
+
 /** What a kept price depends on: when this text changes, the cart was edited. */
 export const pricedCartKey = (cart: PricedCart): string =>
   JSON.stringify([
-    cart.cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
-    cart.discountRate,
+    dishesKey(cart),
     cart.wipeZeroAmount,
     cart.isFreeOrder,
     cart.pointsDeductionEnabled,
@@ -296,10 +302,15 @@ function chargesOf(cart: PricedCart, { feeConfigs, seatedTables }: PricingRules)
   return isFurther ? ofFurtherOrder(charges) : charges
 }
 
+const toldReductionOf = (cart: PricedCart): number =>
+  cart.toldReduction?.dishes === dishesKey(cart) ? cart.toldReduction.amount : 0
+
 function priceByRules(cart: PricedCart, rules: PricingRules) {
   const { cartItems: lines, currentMember: member } = cart
   const reductions = reduceDishes(cart, rules)
-  const { originalAmount, hasComboInCart, discountAmount } = reductions
+  const { originalAmount, hasComboInCart } = reductions
+  const told = toldReductionOf(cart)
+  const discountAmount = Math.max(reductions.discountAmount, told)
 
   // The fees are owed whatever was taken off the dishes.
   const dishes = Math.max(0, originalAmount - discountAmount - cart.wipeZeroAmount)
@@ -318,6 +329,10 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
 
   return {
     ...reductions,
+    discountAmount,
+    isCouponIdle:
+      reductions.isCouponIdle ||
+      (!!cart.selectedCoupon && told > 0 && atLeast(told, reductions.discountAmount)),
     serviceFeeAmount,
     additionalFees,
     additionalFeesTotal,

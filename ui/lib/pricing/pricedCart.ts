@@ -19,6 +19,15 @@ export interface KeptAmounts {
   pricedCart: string
 }
 
+/**
+ * What an open order was reduced by, in yuan: as long as its dishes and its rate stay the same
+ * (`dishes`), its guest is not asked for more than was said at the table.
+ */
+export interface ToldReduction {
+  amount: number
+  dishes: string
+}
+
 /** All that decides what an order costs, in the cart or stored. */
 export interface PricedCart {
   cartItems: CartLine[]
@@ -37,6 +46,7 @@ export interface PricedCart {
   /** The stored open order that this cart was taken back from. */
   resumedOrderNo: string | null
   keptAmounts: KeptAmounts | null
+  toldReduction: ToldReduction | null
   /** The rates with which that order was stored. */
   frozenFees: FeeRule[]
 }
