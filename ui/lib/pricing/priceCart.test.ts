@@ -481,6 +481,7 @@ test('an open order asks no more than was said at the table, until its dishes ch
   expect(price({ ...cart, toldReduction }, { fullReduceActivities }).finalAmount).toBe(46.9)
   const lesser = { ...cart, toldReduction, selectedCoupon: coupon({ discount_value: 10 }) }
   expect(price(lesser)).toMatchObject({ finalAmount: 52.29, isCouponIdle: true })
-  const more = [...cart.cartItems, line({ id: 2, price: 2.5 })]
-  expect(price({ ...cart, cartItems: more, toldReduction }).finalAmount).toBe(69.4)
+  const dueWith = (added: Partial<CartLine>) =>
+    price({ ...cart, cartItems: [...cart.cartItems, line(added)], toldReduction }).finalAmount
+  expect([dueWith({ is_gift: 1 }), dueWith({ id: 2, price: 2.5 })]).toEqual([52.29, 69.4])
 })

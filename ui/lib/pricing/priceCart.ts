@@ -176,10 +176,12 @@ export function computeCouponBlockReasons({
   return reasons
 }
 
-/** The dishes with what each costs, and the order's rate. */
+/** The dishes that are paid for, with what each costs, and the order's rate. */
 export const dishesKey = ({ cartItems, discountRate }: PricedCart): string =>
   JSON.stringify([
-    cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
+    cartItems
+      .filter((line) => !line.is_gift)
+      .map((line) => [line.id, getItemSubtotal(line), line.quantity]),
     discountRate,
   ])
 

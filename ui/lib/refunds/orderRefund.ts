@@ -196,6 +196,8 @@ export function buildRefundStatements(
       remark: '退款',
       errorMessage: '会员退款记账失败',
     }),
+    // First, since what is taken back ends at 0.
+    ...(isLast && account && !lacksAccount(order, account) ? returnSpentPoints(reversal) : []),
     ...(account ? takeBackGains(reversal, { fen, points }, '退款积分回扣') : []),
   ]
   if (!isLast) return statements
@@ -203,7 +205,6 @@ export function buildRefundStatements(
     ...statements,
     ...(deposit && depositFen ? returnDeposit(reversal, deposit, depositFen) : []),
     returnCoupons(reversal),
-    ...(account && !lacksAccount(order, account) ? returnSpentPoints(reversal) : []),
     ...buildStockRestoreOps(reversal, restock, '反结账回填'),
   ]
 }

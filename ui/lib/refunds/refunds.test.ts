@@ -128,6 +128,13 @@ describe('the refund of an order', () => {
     },
   )
 
+  test('gives the spent points back before it takes the earned ones', async () => {
+    store.sell(withAll)
+    store.db.exec('UPDATE members SET points = 10')
+    await refund(85)
+    expect(member()).toMatchObject({ points: 425 })
+  })
+
   test('puts no deposit into the balance', async () => {
     store.sell({ ...withMember(100), ...withDeposit(50), paymentMethod: 'balance' })
     const before = member()
