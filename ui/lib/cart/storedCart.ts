@@ -9,10 +9,10 @@ import {
 } from '@/ui/lib/orders/orderRows'
 import { orderDiscountFen } from '@/ui/lib/pricing/orderAmounts'
 import {
-  dishesKey,
   hasKeptPrice,
   priceCart,
   pricedCartKey,
+  reductionAsTold,
   type CartPrice,
   type PricingRules,
 } from '@/ui/lib/pricing/priceCart'
@@ -180,7 +180,5 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
   }
-  if (order.reduction) {
-    cart.toldReduction = { amount: order.reduction, dishes: dishesKey(cart) }
-  }
+  if (order.reduction) cart.toldReduction = reductionAsTold(cart, order.reduction)
 }

@@ -12,10 +12,10 @@ import {
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import {
   computeCouponBlockReasons,
-  dishesKey,
   meetsCouponThreshold,
   priceCart,
   pricedCartKey,
+  reductionAsTold,
   type PricingRules,
 } from './priceCart'
 
@@ -473,15 +473,15 @@ test('an order from outside keeps its price until the cart is edited', () => {
   expect(price({ ...cart, cartItems: more, keptAmounts }, rules).finalAmount).toBe(230)
 })
 
-test('an open order asks no more than was said at the table, until its dishes change', () => {
-  const cart = { ...emptyCart(), cartItems: [line({ price: 66.9 })] }
-  const toldReduction = { amount: 14.61, dishes: dishesKey(cart) }
+test('an open order asks no more than was said at the table, as long as it keeps its dishes', () => {
+  const cart = { ...emptyCart(), cartItems: [line({ price: 66.9, order_item_id: 1 })] }
+  const toldReduction = reductionAsTold(cart, 14.61)
   expect(price({ ...cart, toldReduction }).finalAmount).toBe(52.29)
   const fullReduceActivities = [reduction({ condition_amount: 50, reduce_amount: 20 })]
   expect(price({ ...cart, toldReduction }, { fullReduceActivities }).finalAmount).toBe(46.9)
   const lesser = { ...cart, toldReduction, selectedCoupon: coupon({ discount_value: 10 }) }
   expect(price(lesser)).toMatchObject({ finalAmount: 52.29, isCouponIdle: true })
-  const dueWith = (added: Partial<CartLine>) =>
-    price({ ...cart, cartItems: [...cart.cartItems, line(added)], toldReduction }).finalAmount
-  expect([dueWith({ is_gift: 1 }), dueWith({ id: 2, price: 2.5 })]).toEqual([52.29, 69.4])
+  const dueFor = (cartItems: CartLine[]) => price({ ...cart, cartItems, toldReduction }).finalAmount
+  expect(dueFor([...cart.cartItems, line({ id: 2, price: 2.5 })])).toBe(54.79)
+  expect(dueFor([line({ id: 2, price: 20 })])).toBe(20)
 })

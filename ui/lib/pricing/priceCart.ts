@@ -28,7 +28,7 @@ import { pointsFor, pointsValue } from '@/ui/lib/members/points'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, feeRules, roomFee, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
 import { ofFurtherOrder, type Charges } from './charges'
-import { beginningOf, guestsOf, type PricedCart } from './pricedCart'
+import { beginningOf, guestsOf, type PricedCart, type ToldReduction } from './pricedCart'
 
 /** What a cart is priced by. */
 export interface PricingRules extends Promotions {
@@ -176,19 +176,11 @@ export function computeCouponBlockReasons({
   return reasons
 }
 
-/** The dishes that are paid for, with what each costs, and the order's rate. */
-export const dishesKey = ({ cartItems, discountRate }: PricedCart): string =>
-  JSON.stringify([
-    cartItems
-      .filter((line) => !line.is_gift)
-      .map((line) => [line.id, getItemSubtotal(line), line.quantity]),
-    discountRate,
-  ])
-
 /** What a kept price depends on: when this text changes, the cart was edited. */
 export const pricedCartKey = (cart: PricedCart): string =>
   JSON.stringify([
-    dishesKey(cart),
+    cart.cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
+    cart.discountRate,
     cart.wipeZeroAmount,
     cart.isFreeOrder,
     cart.pointsDeductionEnabled,
@@ -304,8 +296,22 @@ function chargesOf(cart: PricedCart, { feeConfigs, seatedTables }: PricingRules)
   return isFurther ? ofFurtherOrder(charges) : charges
 }
 
-const toldReductionOf = (cart: PricedCart): number =>
-  cart.toldReduction?.dishes === dishesKey(cart) ? cart.toldReduction.amount : 0
+const paidDishes = ({ cartItems }: PricedCart) => cartItems.filter((line) => !line.is_gift)
+
+export const reductionAsTold = (cart: PricedCart, amount: number): ToldReduction => ({
+  amount,
+  discountRate: cart.discountRate,
+  dishes: paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
+})
+
+function toldReductionOf(cart: PricedCart): number {
+  const { toldReduction: told } = cart
+  if (told?.discountRate !== cart.discountRate) return 0
+  const amounts = new Map(
+    paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
+  )
+  return told.dishes.every(([id, amount]) => (amounts.get(id) ?? 0) >= amount) ? told.amount : 0
+}
 
 function priceByRules(cart: PricedCart, rules: PricingRules) {
   const { cartItems: lines, currentMember: member } = cart

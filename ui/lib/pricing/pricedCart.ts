@@ -1,3 +1,4 @@
+import type { Id } from '@/common/id'
 import type { MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -20,12 +21,14 @@ export interface KeptAmounts {
 }
 
 /**
- * What an open order was reduced by, in yuan: as long as its dishes and its rate stay the same
- * (`dishes`), its guest is not asked for more than was said at the table.
+ * What an open order was reduced by, in yuan. As long as it keeps its dishes and its rate, its guest
+ * is not asked for more than was said at the table.
  */
 export interface ToldReduction {
   amount: number
-  dishes: string
+  discountRate: number
+  /** Each stored line that is paid for, with its amount. */
+  dishes: [itemId: Id | undefined, amount: number][]
 }
 
 /** All that decides what an order costs, in the cart or stored. */
