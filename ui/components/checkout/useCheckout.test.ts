@@ -265,6 +265,17 @@ test.each([
   expect([await mayTakePayment(), told]).toEqual([false, [reason]])
 })
 
+test('a party that has eaten can pay, whoever used up the stock since', async () => {
+  db.exec(`UPDATE dishes SET stock_enabled = 1, stock = 0;
+    INSERT OR REPLACE INTO settings (key, value)
+    VALUES ('enable_stock', 'true'), ('auto_reduce_stock', 'true'), ('stock_shortage_action', 'forbid');
+    UPDATE table_reservations SET deposit_paid = 0`)
+  await open(order).submitCheckout()
+  expect([sales().length, rows('SELECT stock FROM dishes')]).toEqual([1, [{ stock: 0 }]])
+  await open().submitCheckout()
+  expect(told.at(-1)).toBe('结账失败：「酸菜鱼」库存不足，无法结账')
+})
+
 test('a balance counts as it is now, and gives way to cash that is typed', async () => {
   const { ready, payMethod, change, takeCash, canSubmit } = open({
     memberInfo: { ...member, balance: 10 },

@@ -21,6 +21,7 @@ export type Claims = Pick<
 interface PricedCart extends Pick<Sale, 'selectedCoupon' | 'pointsDeduction' | 'finalAmount'> {
   memberInfo: { id: Id } | null
   cartItems: CartLine[]
+  resumedOrderNo: string | null
 }
 
 async function readSaleMember(
@@ -61,16 +62,24 @@ async function readStockDeductions(
   return lines.filter(({ id }) => managed.has(String(id)))
 }
 
+/** Its guests have what was cooked, whoever else has used up the stock since. */
+const isPlaced = async (query: QueryRows, orderNo: string | null) =>
+  !!(await readRow(query, `SELECT 1 FROM orders WHERE order_no = ? AND status = 'confirmed'`, [
+    orderNo,
+  ]))
+
 export const readClaims = async (
   query: QueryRows,
-  { memberInfo, cartItems, finalAmount, selectedCoupon, pointsDeduction }: PricedCart,
+  cart: PricedCart,
   settings: CheckoutSettings,
 ): Promise<Claims> => ({
   member:
-    memberInfo && (await readSaleMember(query, memberInfo.id, roundTo(finalAmount), settings)),
-  selectedCoupon,
-  pointsDeduction,
-  stockDeductions: await readStockDeductions(query, cartItems, settings),
-  stockForbid: settings.stock_shortage_action === 'forbid',
+    cart.memberInfo &&
+    (await readSaleMember(query, cart.memberInfo.id, roundTo(cart.finalAmount), settings)),
+  selectedCoupon: cart.selectedCoupon,
+  pointsDeduction: cart.pointsDeduction,
+  stockDeductions: await readStockDeductions(query, cart.cartItems, settings),
+  stockForbid:
+    settings.stock_shortage_action === 'forbid' && !(await isPlaced(query, cart.resumedOrderNo)),
   now: localNow(),
 })
