@@ -11,8 +11,12 @@ import { endFailure, noteFailure } from './services/backup/failure'
 import { getSystemInfo, newBackupPath } from './services/backup/files'
 import { BACKUP_TYPES, cleanUpByItself, newestBackupOf } from './services/backup/retention'
 
-async function performBackup(
-  type: string,
+// All that others need of backups that run by themselves.
+export { getConfig } from './services/backup/autoConfig'
+export { BACKUP_TYPES, cleanupOldBackups, getBackupStats } from './services/backup/retention'
+
+export async function performBackup(
+  type: string = BACKUP_TYPES.AUTO,
 ): Promise<
   Reply<{ fileName: string; filePath: string; size: string; type: string; time: string }>
 > {

@@ -1,8 +1,8 @@
 import { roundTo } from '@/common/money'
 import type { Connection } from '@/host/db/connection'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
+import { buildCheckoutStatements } from '@/ui/lib/checkout/checkoutSql'
 import type { Sale } from '@/ui/lib/checkout/sale'
-import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import { readOrderRow } from '@/ui/lib/orders/orderList'
@@ -53,10 +53,10 @@ export function openRefundStore(db: Connection = migratedDatabase()) {
     sell({ cartItems = [noodles(), fish()], finalAmount = 100, ...values }: Partial<Sale> = {}) {
       const amountDue = roundTo(finalAmount - (values.deposit?.applied ?? 0))
       const sale: Sale = {
-        ...{ orderNo: 'N1', isResume: false, now: '2026-03-01 12:00:00', remark: '' },
+        ...{ orderNo: 'N1', isResume: false, now: '2026-03-01 12:00:00', finalRemarkText: '' },
         ...{ operatorId: 1, operatorName: '小王', tableId: 3, member: null, customerNo: null },
         ...{ originalAmount: 100, discountRate: 10, discountAmount: 0, wipeZero: 0, finalAmount },
-        ...{ paymentMethod: 'cash', amountDue, received: amountDue, change: 0 },
+        ...{ paymentMethod: 'cash', amountDue, finalReceived: amountDue, finalChange: 0 },
         ...{ cartItems, additionalFees: [], activityAttribution: [] },
         ...{ stockDeductions: cartItems, stockForbid: true },
         ...values,

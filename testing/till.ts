@@ -30,7 +30,7 @@ export function openTill(office: FakeHeadOffice, db: Connection = migratedDataba
   sync.config.load()
   sync.saveConfig(office.account)
   sync.config.setEnabled(true)
-  const sent = vi.spyOn(sync.journal, 'send')
+  const sent = vi.spyOn(sync.journal, 'sendToRenderer')
   onTestFinished(() => sync.stop())
   const rows = (sql: string, ...params: SqlValue[]) => db.prepare(sql).all(...params)
   return {

@@ -159,7 +159,7 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   expect(final_amount).toBe(154)
 
   // More guests than seats, as after merging two tables.
-  await run(`UPDATE orders SET table_id = 901, guest_count = 8`)
+  await run(`UPDATE orders SET table_id = 901, guest_count = 8, final_amount = 170`)
   await run('DELETE FROM order_additional_fees')
   await keyboard.press('F5')
   await findButton('取单', '.el-table__row')

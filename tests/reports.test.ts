@@ -132,6 +132,7 @@ test('the statistics tell a failed read, and no success after it', async () => {
   await run('ALTER TABLE order_item_additions RENAME TO hidden')
   await goTo('/statistics')
   await says('统计数据加载失败：')
+  expect(complaints.splice(0)).toEqual([expect.stringContaining('no such table')])
   expect(await app.page.evaluate(() => document.body.innerText)).not.toContain('统计数据已更新')
 
   await run('ALTER TABLE hidden RENAME TO order_item_additions')

@@ -107,6 +107,7 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await run(`UPDATE tables SET status = 1 WHERE number = 'A02'`)
   await press('确认转台', '.el-message-box')
   await says('转台失败：桌台已被占用或状态已变化，请刷新后重试')
+  expect(complaints.splice(0)).toEqual([expect.stringContaining('桌台已被占用')])
   await run(`UPDATE tables SET status = 0 WHERE number = 'A02'`)
   await confirm('转台')
   await kitchen.printed(/转台通知[^]*桌台：A02/)

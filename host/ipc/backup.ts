@@ -1,7 +1,12 @@
 import { messageOf } from '@/common/error'
-import { triggerBackup, updateConfig } from '@/host/autoBackup'
+import {
+  cleanupOldBackups,
+  getBackupStats,
+  getConfig,
+  triggerBackup,
+  updateConfig,
+} from '@/host/autoBackup'
 import { getDb } from '@/host/db'
-import { getConfig } from '@/host/services/backup/autoConfig'
 import {
   create,
   createSql,
@@ -14,7 +19,6 @@ import {
 import { getFailure } from '@/host/services/backup/failure'
 import { Refusal } from '@/host/services/backup/refusal'
 import { restore, restoreSql } from '@/host/services/backup/restore'
-import { cleanupOldBackups, getBackupStats } from '@/host/services/backup/retention'
 import { customerScreenManager } from '@/host/windows/customerScreen'
 
 interface CodedFailure {

@@ -11,7 +11,15 @@ const fromMillimetres = ({ width, height }: PaperSize): PaperSize => ({
 })
 
 /** Pixels are those of a page, 96 to the inch. */
-const convertPixelsToMicrons = (pixels: number): number => Math.ceil(pixels * 264.5833)
+export const convertPixelsToMicrons = (pixels: number): number => Math.ceil(pixels * 264.5833)
+
+/** In pixels; what a record leaves out is that of a roll. */
+export function parsePaperSize(pageSize?: PageSize): PaperSize {
+  const isNamed = !pageSize || typeof pageSize === 'string'
+  const roll = paperOf(isNamed ? pageSize : undefined)
+  const { width = null, height = null } = isNamed ? {} : pageSize
+  return { width: width ?? Math.round((roll.width * 96) / 25.4), height: height ?? 1200 }
+}
 
 export function parsePaperSizeInMicrons(pageSize?: PageSize): PaperSize {
   if (!pageSize || typeof pageSize === 'string') return fromMillimetres(paperOf(pageSize))
@@ -23,11 +31,12 @@ export function parsePaperSizeInMicrons(pageSize?: PageSize): PaperSize {
   if (unit === 'mm' || size === 'custom') return inMillimetres()
   if ((width ?? height ?? 0) > 1000) return { width: width ?? 80_000, height: height ?? 300_000 }
   if (width != null && height != null && width <= 200 && height <= 200) return inMillimetres()
+  const pixels = parsePaperSize(pageSize)
   return {
-    width: convertPixelsToMicrons(width ?? 302),
-    height: convertPixelsToMicrons(height ?? 1200),
+    width: convertPixelsToMicrons(pixels.width),
+    height: convertPixelsToMicrons(pixels.height),
   }
 }
 
 /** The time limit of a page print in milliseconds, from the callers' base. */
-export const getPrintTimeout = (base: number): number => base * 400 + 200
+export const getPrintTimeout = (base = 10): number => base * 400 + 200

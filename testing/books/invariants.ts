@@ -12,7 +12,7 @@ import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { priceCart } from '@/ui/lib/pricing/priceCart'
 import { beginningOf } from '@/ui/lib/pricing/pricedCart'
-import { readPromotions } from '@/ui/lib/pricing/pricingRules'
+import { loadAllActivities } from '@/ui/lib/pricing/pricingRules'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
 import { isOpenSql } from '@/ui/lib/sql'
 import { useShift } from '@/ui/pages/cashier/useShift'
@@ -107,7 +107,7 @@ async function tablesAskWhatTheCashierAsks({ rows, sharesReductions }: Store) {
     resumeOrder(cart, (await readResumedOrder(dbQuery, id))!)
     if (!cart.cartItems.length) continue
     const rules = {
-      ...(await readPromotions(dbQuery, beginningOf({ orderTime: order_time }))),
+      ...(await loadAllActivities(dbQuery, beginningOf({ orderTime: order_time }))),
       pointsDeductionConfig: { enabled: false, ratio: 100 },
       feeConfigs: await readFeeConfigs(dbQuery),
       seatedTables: [],

@@ -8,7 +8,7 @@ import { keepOpenWhile } from '@/shell/windows'
 import { makeErrorLogDir, writeErrorLog, type CrashType } from './errorLogs'
 import { uploadErrorLog } from './reportService'
 
-async function offerRestart(error: unknown, uploaded: boolean): Promise<void> {
+async function showErrorDialog(error: unknown, uploaded: boolean): Promise<void> {
   const fate = uploaded ? '错误日志已自动上传。' : '错误日志已保存在本机。'
   try {
     const answer = await showMessageBox({
@@ -40,7 +40,7 @@ async function logAndUploadError(type: CrashType, error: unknown): Promise<void>
     const uploaded = upload(writeErrorLog(type, error))
     if (type !== 'RenderProcessGone') return
     // A slow network must not keep anybody waiting before a dead page.
-    await offerRestart(error, await Promise.race([uploaded, delay(5000, false)]))
+    await showErrorDialog(error, await Promise.race([uploaded, delay(5000, false)]))
   } catch (failure) {
     console.error('记录和上传错误日志失败:', failure)
   }

@@ -37,7 +37,7 @@ export class Journal {
 
   constructor(private readonly getDb: () => Connection) {}
 
-  send<C extends EventChannel>(channel: C, payload: Events[C]): void {
+  sendToRenderer<C extends EventChannel>(channel: C, payload: Events[C]): void {
     sendTo<EventChannel>(this.mainWindow, channel, payload as never)
   }
 
@@ -46,8 +46,8 @@ export class Journal {
     sendToAll('dish:changed')
   }
 
-  progress(stage: Stage, message: string, current = 0, total = 0): void {
-    this.send('sync:progress', { stage, current, total, message })
+  sendProgress(stage: Stage, message: string, current = 0, total = 0): void {
+    this.sendToRenderer('sync:progress', { stage, current, total, message })
   }
 
   begin(direction: Direction): void {
@@ -75,7 +75,7 @@ export class Journal {
     log.error(direction === 'pull' ? '拉取失败:' : '推送失败:', message)
     this.recordFailure(direction, '-', 0, message)
     this.writeSyncLog({ direction, status: 'failed', message })
-    this.send('sync:failed', { direction, message })
+    this.sendToRenderer('sync:failed', { direction, message })
     return { success: false as const, message }
   }
 

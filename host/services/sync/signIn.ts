@@ -65,7 +65,7 @@ export async function auth(engine: Engine): Promise<void> {
 export async function ensureSignedIn(engine: Engine): Promise<string> {
   const { config, journal } = engine
   if (!config.syncToken) {
-    journal.progress('auth', '正在认证...')
+    journal.sendProgress('auth', '正在认证...')
     await auth(engine)
   }
   return config.syncToken

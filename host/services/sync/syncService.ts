@@ -29,7 +29,7 @@ export class SyncService implements Engine {
   unexplainedPushes = 0
 
   private timer: NodeJS.Timeout | undefined
-  private scheduledPush: NodeJS.Timeout | undefined
+  private scheduledPushTimer: NodeJS.Timeout | undefined
   private stopped = false
   private cycleInFlight = false
   private running: Promise<PushResult> | undefined
@@ -91,8 +91,8 @@ export class SyncService implements Engine {
   stop(): void {
     this.stopped = true
     clearInterval(this.timer)
-    clearTimeout(this.scheduledPush)
-    this.timer = this.scheduledPush = undefined
+    clearTimeout(this.scheduledPushTimer)
+    this.timer = this.scheduledPushTimer = undefined
   }
 
   getStatus() {
@@ -168,9 +168,9 @@ export class SyncService implements Engine {
 
   /** Any number of calls within `throttleMs` cause one push, of the first call's types. */
   schedulePush(dataTypes: string[], throttleMs = 30_000): void {
-    if (!this.config.enabled || this.scheduledPush) return
-    this.scheduledPush = setTimeout(() => {
-      this.scheduledPush = undefined
+    if (!this.config.enabled || this.scheduledPushTimer) return
+    this.scheduledPushTimer = setTimeout(() => {
+      this.scheduledPushTimer = undefined
       this.push(dataTypes)
         .then((result) => {
           if (!result.success && result.skipped) this.schedulePush(dataTypes, throttleMs)

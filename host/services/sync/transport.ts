@@ -129,7 +129,7 @@ export async function postWithRetry(
     const cause = codeOf(error) || messageOf(error)
     log.warn(`${label} 网络错误（${cause}），${seconds}s 后重试（第 ${retry}/${total} 次）`)
     const message = `${label}网络异常，${seconds}s 后重试（${retry}/${total}）`
-    journal.progress('retry', message, retry, total)
+    journal.sendProgress('retry', message, retry, total)
   }
   try {
     return await withRetries(() => send(origin + path, request), RETRY_DELAYS, announce)

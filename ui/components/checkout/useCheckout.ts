@@ -13,13 +13,13 @@ import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/us
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
 import { tellUnbooked } from '@/ui/core/unbookedPayments'
+import { buildCheckoutStatements } from '@/ui/lib/checkout/checkoutSql'
 import { readClaims } from '@/ui/lib/checkout/claims'
 import { giftValue, planFullGift } from '@/ui/lib/checkout/fullGiftPlan'
 import { findObstacle } from '@/ui/lib/checkout/obstacles'
 import { findOrderChange } from '@/ui/lib/checkout/order'
 import type { AppliedDeposit, OnlinePayment, SaleMember } from '@/ui/lib/checkout/sale'
 import { readCheckoutSettings, type CheckoutSettings } from '@/ui/lib/checkout/settings'
-import { buildCheckoutStatements } from '@/ui/lib/checkout/statements'
 import { readCouponTemplate } from '@/ui/lib/members/coupons'
 import { rereadAccount } from '@/ui/lib/members/members'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
@@ -62,13 +62,13 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   let customerNo: string | null = null
 
   const finalAmount = roundTo(request.finalAmount)
-  const depositApplied = computed(() =>
+  const depositApplyAmount = computed(() =>
     roundTo(Math.min(Number(deposit.value?.deposit ?? 0), finalAmount)),
   )
   const depositExcess = computed(() =>
     roundTo(Math.max(0, Number(deposit.value?.deposit ?? 0) - finalAmount)),
   )
-  const amountDue = computed(() => roundTo(finalAmount - depositApplied.value))
+  const amountDue = computed(() => roundTo(finalAmount - depositApplyAmount.value))
   const balance = computed(() => roundTo(account?.balance))
 
   const cashText = ref(String(Math.ceil(finalAmount)))
@@ -167,7 +167,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
   const appliedDeposit = (): AppliedDeposit | null =>
     deposit.value && {
       reservationId: deposit.value.id,
-      applied: depositApplied.value,
+      applied: depositApplyAmount.value,
       excess: depositExcess.value,
       payMethod: deposit.value.deposit_pay_method,
     }
@@ -206,11 +206,11 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         tableId: request.tableInfo?.id ?? null,
         customerNo,
         finalAmount,
-        remark: [remark.value.trim(), gift?.remark].filter(Boolean).join('；'),
+        finalRemarkText: [remark.value.trim(), gift?.remark].filter(Boolean).join('；'),
         paymentMethod: request.isFreeOrder ? 'free' : (paid.value?.channel ?? payMethod.value),
         amountDue: amountDue.value,
-        received: isCash.value ? cashReceived.value : amountDue.value,
-        change: isCash.value ? change.value : 0,
+        finalReceived: isCash.value ? cashReceived.value : amountDue.value,
+        finalChange: isCash.value ? change.value : 0,
         onlinePayment: paid.value?.payment ?? null,
         deposit: appliedDeposit(),
         additionalFees: request.additionalFees ?? [],
@@ -271,7 +271,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     balance,
     finalAmount,
     deposit,
-    depositApplied,
+    depositApplyAmount,
     depositExcess,
     amountDue,
     cashText,

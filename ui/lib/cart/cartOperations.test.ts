@@ -25,7 +25,7 @@ import {
   switchOrderMode,
 } from './cartOperations'
 import { comboLines, refuseCombo, type ComboItem } from './comboLines'
-import { followFullGift } from './fullGift'
+import { applyFullGiftLine } from './fullGift'
 import { packCart, unpackCart } from './savedCart'
 
 const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }
@@ -363,7 +363,7 @@ describe('a full gift', () => {
     const paid = dishLine({ id: 1, name: '酸菜鱼', price: 250 })
     const cart = { ...emptyCart(), cartItems: [paid] }
     const follow = (matched: ReturnType<typeof activity> | null, quantity = 1) =>
-      followFullGift(queryRowsOf(db), cart, () => matched && { activity: matched, quantity })
+      applyFullGiftLine(queryRowsOf(db), cart, () => matched && { activity: matched, quantity })
     const gifts = () => cart.cartItems.slice(1).map(({ name, quantity }) => [name, quantity])
     return { db, cart, follow, gifts }
   }

@@ -84,7 +84,7 @@ function giveDish(
  * Lets the cart's gift follow the full gift that it matches now: the dish comes, changes its number
  * and goes. What was served, or taken off by hand, is left alone.
  */
-export async function followFullGift(
+export async function applyFullGiftLine(
   query: QueryRows,
   cart: CartState,
   matched: () => FullGift | null,

@@ -2,10 +2,10 @@ import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import {
+  buildCartItemStatements,
   takenMessage,
   toStoredRate,
   writeOrderFees,
-  writeOrderLines,
 } from '@/ui/lib/orders/orderRows'
 import { orderDiscountFen } from '@/ui/lib/pricing/orderAmounts'
 import {
@@ -102,7 +102,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
   const price = priceToStore(cart, order.rules)
   const columns = orderColumns(order, price, status)
   const linesAndFees = [
-    ...writeOrderLines(orderNo, cart.cartItems),
+    ...buildCartItemStatements(orderNo, cart.cartItems),
     ...writeOrderFees(orderNo, cart.cartItems, price.additionalFees),
   ]
   if (!cart.resumedOrderNo) {

@@ -4,9 +4,9 @@ import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database
 import { dishLine } from '@/ui/lib/cart/cartOperations'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
+import { buildCheckoutStatements } from './checkoutSql'
 import { findOrderChange } from './order'
 import type { Sale } from './sale'
-import { buildCheckoutStatements } from './statements'
 
 const now = '2026-03-01 12:30:05'
 const noodles = { id: 501, name: '牛肉面', price: 28 }
@@ -30,11 +30,11 @@ const sale = (values: Partial<Sale>): Sale => ({
   discountAmount: 0,
   wipeZero: 0,
   finalAmount: 28,
-  remark: '',
+  finalRemarkText: '',
   paymentMethod: 'cash',
   amountDue: 28,
-  received: 30,
-  change: 2,
+  finalReceived: 30,
+  finalChange: 2,
   cartItems: [line(noodles)],
   additionalFees: [],
   activityAttribution: [],
@@ -94,8 +94,8 @@ describe('a direct sale', () => {
       serviceFee: 5,
       guestCount: 3,
       amountDue: 57.93,
-      received: 60,
-      change: 2.07,
+      finalReceived: 60,
+      finalChange: 2.07,
       cartItems: [line(fish, { quantity: 1.4, spec_text: '做法: 清蒸' })],
       additionalFees: [fee],
       activityAttribution: [
@@ -154,8 +154,8 @@ describe('a direct sale', () => {
       finalAmount: 73.4,
       amountDue: 73.4,
       paymentMethod: 'balance',
-      received: 73.4,
-      change: 0,
+      finalReceived: 73.4,
+      finalChange: 0,
       selectedCoupon: { id: 91 },
       pointsDeduction: { amount: 1.5, points: 150 },
     })
@@ -199,7 +199,13 @@ describe('a direct sale', () => {
   })
 
   it('books a free order as free, and remembers an online payment for its refund', () => {
-    checkout({ finalAmount: 0, amountDue: 0, paymentMethod: 'free', received: 0, change: 0 })
+    checkout({
+      finalAmount: 0,
+      amountDue: 0,
+      paymentMethod: 'free',
+      finalReceived: 0,
+      finalChange: 0,
+    })
     checkout({
       orderNo: 'N2',
       paymentMethod: 'wechat',
@@ -298,7 +304,7 @@ describe('an order placed before', () => {
   const resume: Partial<Sale> = { orderNo: 'R1', isResume: true, resumedUpdatedAt: now, tableId: 3 }
 
   it('replaces its lines save the returned one, keeps what it holds and frees the table', () => {
-    checkout({ ...resume, now: '2026-03-01 13:00:00', remark: '少辣' })
+    checkout({ ...resume, now: '2026-03-01 13:00:00', finalRemarkText: '少辣' })
     expect(first(`SELECT * FROM orders WHERE order_no = 'R1'`)).toMatchObject({
       status: 'completed',
       service_fee: 20,

@@ -5,7 +5,7 @@ import { bookMemberMovement } from './member'
 import { usableCoupon } from './obstacles'
 import { presentMember, type FullGift, type Sale, type SaleMember } from './sale'
 
-export function couponStatements(sale: Sale): GuardedStatement[] {
+export function buildCouponSqls(sale: Sale): GuardedStatement[] {
   if (!sale.selectedCoupon || !sale.member) return []
   const { table, where, message } = usableCoupon(sale.selectedCoupon.id, sale.member.id, sale.now)
   const used = { status: 1, used_at: sale.now, order_id: orderIdOf(sale.orderNo) }
@@ -64,7 +64,7 @@ const registerItem = (
     created_at: sale.now,
   })
 
-export function fullGiftStatements(sale: Sale): GuardedStatement[] {
+export function buildFullGiftSqls(sale: Sale): GuardedStatement[] {
   const member = presentMember(sale)
   const gift = sale.fullGift
   if (!member || !gift) return []

@@ -95,7 +95,7 @@ const payOtherwise = (sale: Sale, member: SaleMember): GuardedStatement[] => [
   ),
 ]
 
-export function memberStatements(sale: Sale): GuardedStatement[] {
+export function buildMemberSqls(sale: Sale): GuardedStatement[] {
   // A member who is gone still has to fail at paying from the balance.
   if (sale.paymentMethod === 'balance') {
     return payFromBalance(sale, sale.member ?? { id: 0, earnedPoints: 0, newLevel: null })
@@ -105,7 +105,7 @@ export function memberStatements(sale: Sale): GuardedStatement[] {
 }
 
 /** Points that this sale earned were credited before and may be spent here. */
-export function pointsStatements(sale: Sale): GuardedStatement[] {
+export function buildPointsDeductSqls(sale: Sale): GuardedStatement[] {
   const member = presentMember(sale)
   const used = pointsSpent(sale)
   const amount = roundTo(sale.pointsDeduction?.amount)

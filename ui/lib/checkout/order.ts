@@ -21,8 +21,8 @@ const paidColumns = (sale: Sale): SqlRow => ({
   wipe_zero_amount: roundTo(sale.wipeZero),
   final_amount: roundTo(sale.finalAmount),
   pay_method: sale.paymentMethod,
-  received_amount: roundTo(sale.received),
-  change_amount: roundTo(sale.change),
+  received_amount: roundTo(sale.finalReceived),
+  change_amount: roundTo(sale.finalChange),
   status: 'completed',
   pay_time: sale.now,
   points_earned: presentMember(sale)?.earnedPoints ?? 0,
@@ -40,7 +40,7 @@ const insertOrder = (sale: Sale): GuardedStatement =>
     guest_count: sale.guestCount ?? 1,
     service_fee: roundTo(sale.serviceFee),
     ...paidColumns(sale),
-    remark: sale.remark || null,
+    remark: sale.finalRemarkText || null,
     order_time: sale.now,
     updated_at: sale.now,
     operator_id: sale.operatorId,
@@ -65,8 +65,11 @@ function completeOrder(sale: Sale): GuardedStatement[] {
           service_fee: { sql: 'COALESCE(?, service_fee)', params: [serviceFee] },
           ...paidColumns(sale),
           // Orders from outside hold the guest's phone and address there.
-          remark: sale.remark
-            ? { sql: `COALESCE(NULLIF(remark, '') || '；', '') || ?`, params: [sale.remark] }
+          remark: sale.finalRemarkText
+            ? {
+                sql: `COALESCE(NULLIF(remark, '') || '；', '') || ?`,
+                params: [sale.finalRemarkText],
+              }
             : { sql: 'remark' },
         },
         { sql: `order_no = ? AND ${isOpenSql}`, params: [orderNo] },
@@ -82,7 +85,7 @@ function completeOrder(sale: Sale): GuardedStatement[] {
   ]
 }
 
-export const orderStatements = (sale: Sale): GuardedStatement[] =>
+export const buildOrderSqls = (sale: Sale): GuardedStatement[] =>
   sale.isResume ? completeOrder(sale) : [insertOrder(sale)]
 
 /**

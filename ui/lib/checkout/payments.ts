@@ -48,7 +48,7 @@ function depositStatements(sale: Sale, deposit: AppliedDeposit): GuardedStatemen
   return statements
 }
 
-export const paymentStatements = (sale: Sale): GuardedStatement[] => [
+export const buildPaymentSqls = (sale: Sale): GuardedStatement[] => [
   bookPayment(sale, `PAY${sale.orderNo}`, {
     pay_method: sale.paymentMethod,
     trade_type: 'pay',

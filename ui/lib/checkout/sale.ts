@@ -32,14 +32,14 @@ export interface Sale {
   /** The room fee within `finalAmount`; without it an order keeps the one it has stored. */
   serviceFee?: number | null
   guestCount?: number | null
-  remark: string
+  finalRemarkText: string
 
   /** A pay method code; `free` for a free order. */
   paymentMethod: string
   /** What is collected now: the final amount less the deposit. */
   amountDue: number
-  received: number
-  change: number
+  finalReceived: number
+  finalChange: number
   /** The online payment that a refund will have to find again. */
   onlinePayment?: OnlinePayment | null
   deposit?: AppliedDeposit | null

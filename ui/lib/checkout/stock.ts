@@ -55,5 +55,5 @@ function takeStock(sale: Sale, { id, name, quantity }: StockDeduction): GuardedS
   ]
 }
 
-export const stockStatements = (sale: Sale): GuardedStatement[] =>
+export const buildStockSqls = (sale: Sale): GuardedStatement[] =>
   mergeDishes(sale.stockDeductions).flatMap((dish) => takeStock(sale, dish))

@@ -22,7 +22,7 @@ export interface ComboRow extends Combo {
   item_count: number
 }
 
-export const readCombos = (query: QueryRows) =>
+export const loadComboList = (query: QueryRows) =>
   readRows<ComboRow>(
     query,
     `SELECT c.*, (SELECT value FROM sync_config WHERE key = 'storeId') AS own_store_id,
@@ -75,7 +75,7 @@ export interface PickableDish {
   groups: SpecGroup[]
 }
 
-export async function readPickableDishes(query: QueryRows): Promise<PickableDish[]> {
+export async function loadPickableDishes(query: QueryRows): Promise<PickableDish[]> {
   const [dishes, groups, items] = await Promise.all([
     readRows<Omit<PickableDish, 'groups'>>(
       query,

@@ -7,9 +7,9 @@ import type { DishRow } from './dishes'
 import { stockLevel } from './stock'
 
 /** The list has a fixed limit; the stock page follows the store's setting. */
-export const LOW_STOCK = 10
+export const lowStockThreshold = 10
 
-export const readDishList = (query: QueryRows, categoryId?: Id) =>
+export const loadDishList = (query: QueryRows, categoryId?: Id) =>
   readRows<DishRow>(
     query,
     `SELECT * FROM dishes ${categoryId === undefined ? '' : 'WHERE category_id = ?'}
@@ -17,7 +17,8 @@ export const readDishList = (query: QueryRows, categoryId?: Id) =>
     categoryId === undefined ? [] : [categoryId],
   )
 
-const levelOf = (dish: DishRow) => dish.stock_enabled && stockLevel(dish.stock ?? 0, LOW_STOCK)
+const levelOf = (dish: DishRow) =>
+  dish.stock_enabled && stockLevel(dish.stock ?? 0, lowStockThreshold)
 
 const stockFilters = {
   'in-stock': (dish: DishRow) => levelOf(dish) === 'normal',
@@ -65,7 +66,7 @@ export function stockFigures(dishes: DishRow[]) {
     total: dishes.length,
     onSale: dishes.filter(({ status }) => status === 1).length,
     // The card says "<10", so it leaves out the 10 that the filter lists.
-    low: stocks.filter((stock) => stock > 0 && stock < LOW_STOCK).length,
+    low: stocks.filter((stock) => stock > 0 && stock < lowStockThreshold).length,
     out: dishes.filter(stockFilters['out-of-stock']).length,
     average: stocks.length ? roundTo(sum / stocks.length, 1) : 0,
   }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf } from '@/testing/database'
 import { readRecentSales, readStockThreshold, supportDays } from './inventory'
-import { searchTrail } from './stockTrail'
+import { loadAdjustmentHistory } from './stockTrail'
 
 let db: Connection
 beforeEach(() => void (db = migratedDatabase()))
@@ -55,7 +55,7 @@ test('the trail is searched to its beginning, whatever rows share a second', asy
     SELECT i, 1, IIF(i IN (1, 10999, 11000, 11001), '100%果汁', '100份'), 'sale', 0, 0, 0,
       IIF(i = 1, '2026-02-28 23:59:59', '2026-03-01 00:00:00'), 1 FROM n`)
   const ids = async (span: [string, string] | null, name: string) =>
-    (await searchTrail(queryRowsOf(db), span, name)).map(({ id }) => id)
+    (await loadAdjustmentHistory(queryRowsOf(db), span, name)).map(({ id }) => id)
   expect(await ids(null, '100%')).toEqual([11001, 11000, 10999, 1])
   expect(await ids(['2026-02-28', '2026-02-28'], '')).toEqual([1])
   expect(await ids(['2026-03-01', '2026-03-01'], '果汁')).toEqual([11001, 11000, 10999])

@@ -21,7 +21,7 @@ export interface InventoryRow {
   updated_at: string | null
 }
 
-export const readInventory = (query: QueryRows) =>
+export const loadInventoryList = (query: QueryRows) =>
   readRows<InventoryRow>(
     query,
     `SELECT d.id, d.name, c.name AS category_name, COALESCE(d.stock, 0) AS stock, d.stock_enabled,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { defaultSelections, missingSpec, specData, toggleSpec, type SpecGroup } from './specs'
+import { defaultSelections, missingSpec, specData, toggleSpecItem, type SpecGroup } from './specs'
 
 const item = (id: number | string, name: string, price_diff: number, is_default = 0) => ({
   id,
@@ -27,8 +27,8 @@ const groups = [size, extras]
 test('the choice decides the price and the text, in the order of the menu', () => {
   let chosen = defaultSelections(groups)
   expect(missingSpec(groups, chosen)).toBe(size)
-  for (const each of size.items) chosen = toggleSpec(chosen, size, each)
-  for (const place of [0, 1, 0, 2, 0]) chosen = toggleSpec(chosen, extras, extras.items[place])
+  for (const each of size.items) chosen = toggleSpecItem(chosen, size, each)
+  for (const place of [0, 1, 0, 2, 0]) chosen = toggleSpecItem(chosen, extras, extras.items[place])
   expect(missingSpec(groups, chosen)).toBeUndefined()
   expect(specData(12.1, groups, chosen)).toMatchObject({
     selections: { 1: ['9007199254740993'], 2: [22, 23, 21] },
@@ -44,7 +44,7 @@ test('a choice that takes off more than the dish costs makes it free', () => {
 test('a single choice takes only one of several defaults', () => {
   const single = { ...extras, allow_multi: 0, is_required: 1 }
   expect(defaultSelections([single])).toEqual({ 2: [21] })
-  expect(toggleSpec({ 2: [21] }, single, single.items[0])).toEqual({ 2: [21] })
+  expect(toggleSpecItem({ 2: [21] }, single, single.items[0])).toEqual({ 2: [21] })
 })
 
 test('an optional extra is charged only when it was ordered, and can be taken back', () => {
@@ -53,8 +53,8 @@ test('an optional extra is charged only when it was ordered, and can be taken ba
   expect(defaultSelections([extras, { ...single, id: 3, items: [...single.items, free] }])).toEqual(
     { 2: [], 3: [24] },
   )
-  const ordered = toggleSpec({}, single, single.items[0])
-  const takenBack = toggleSpec(ordered, single, single.items[0])
+  const ordered = toggleSpecItem({}, single, single.items[0])
+  const takenBack = toggleSpecItem(ordered, single, single.items[0])
   expect(specData(10, [single], ordered).finalPrice).toBe(12)
   expect(specData(10, [single], takenBack)).toMatchObject({ finalPrice: 10, specText: null })
 })

@@ -77,7 +77,7 @@ export function defaultSelections(groups: SpecGroup[]): SpecSelections {
 }
 
 /** A required single choice is only replaced; any other can be taken back. */
-export function toggleSpec(
+export function toggleSpecItem(
   selections: SpecSelections,
   group: SpecGroup,
   item: SpecItem,

@@ -39,7 +39,7 @@ export interface CheckLine {
   is_weight: number | null
 }
 
-export const readStockChecks = (query: QueryRows) =>
+export const loadStockChecks = (query: QueryRows) =>
   readRows<StockCheck>(
     query,
     'SELECT * FROM stock_checks ORDER BY created_at DESC, id DESC LIMIT 50',

@@ -42,7 +42,7 @@ export const stockBooking = (
 })
 
 /** A best seller has tens of thousands of rows, so only those stored last are sorted by time. */
-export const readDishTrail = (query: QueryRows, dishId: Id) =>
+export const loadDishAdjustments = (query: QueryRows, dishId: Id) =>
   readRows<TrailRow>(
     query,
     `SELECT * FROM (SELECT * FROM stock_adjustments WHERE dish_id = ? ORDER BY id DESC LIMIT 1000)
@@ -51,7 +51,7 @@ export const readDishTrail = (query: QueryRows, dishId: Id) =>
   )
 
 /** The newest rows that fit. */
-export const searchTrail = (query: QueryRows, span: Span | null, name: string) =>
+export const loadAdjustmentHistory = (query: QueryRows, span: Span | null, name: string) =>
   readNewestRows<TrailRow>(query, {
     table: 'stock_adjustments',
     bounds: span && boundsOf(span),

@@ -12,8 +12,8 @@ export interface Tag {
   server_id: Id | null
 }
 
-export const readTags = (query: QueryRows) =>
+export const loadDishTags = (query: QueryRows) =>
   readRows<Tag>(query, 'SELECT * FROM dish_tags ORDER BY sort, id')
 
-export const readTagsInUse = (query: QueryRows) =>
+export const loadActiveTags = (query: QueryRows) =>
   readRows<Tag>(query, 'SELECT * FROM dish_tags WHERE status = 1 ORDER BY sort, id')

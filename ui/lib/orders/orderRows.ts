@@ -61,7 +61,7 @@ export const insertOrderLine = (
  * Makes the cart's lines those of the order; returned ones stay. A stored line keeps its row, and
  * with it the marks that the kitchen ticket and the waiters have set since it was read, or will set.
  */
-export function writeOrderLines(
+export function buildCartItemStatements(
   orderNo: string,
   lines: CartLine[],
   servingStatus?: number,

@@ -15,13 +15,13 @@ import {
 } from './orderAmounts'
 import { reduceDishes } from './priceCart'
 import { beginningOf } from './pricedCart'
-import { readPromotions } from './pricingRules'
+import { loadAllActivities } from './pricingRules'
 
 /** What the cashier would take off some dishes of this order, were it taken back with them. */
 async function readReductions(query: QueryRows, order: AmountOrder) {
   const orderTime = order.order_time ?? null
   const [promotions, currentMember] = await Promise.all([
-    readPromotions(query, beginningOf({ orderTime })),
+    loadAllActivities(query, beginningOf({ orderTime })),
     readCartMember(query, order.member_id ?? null),
   ])
   const discountRate = toTenths(order.discount_rate)

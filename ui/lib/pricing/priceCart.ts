@@ -47,10 +47,10 @@ const hasOwnDiscount = (line: Pick<CartLine, 'discount_rate'>): boolean =>
 const unitPrice = (line: Pick<CartLine, 'price' | 'discount_rate'>): number =>
   hasOwnDiscount(line) ? (line.price * line.discount_rate!) / 10 : line.price
 
-const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
+const getItemSubtotal = (line: PricedLine): number => unitPrice(line) * line.quantity
 
 const sumAmounts = (lines: PricedLine[]): number =>
-  lines.reduce((sum, line) => sum + lineAmount(line), 0)
+  lines.reduce((sum, line) => sum + getItemSubtotal(line), 0)
 
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
@@ -93,12 +93,12 @@ function shareTimeDiscounts(lines: PricedLine[], timeDiscountOf: TimeDiscountOf)
  */
 function shareSecondHalves(
   lines: PricedLine[],
-  find: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
+  getSecondHalfActivityForDish: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
   timeDiscountOf: TimeDiscountOf,
 ) {
   const groups = new Map<string, { activity: SecondHalfActivity; lines: PricedLine[] }>()
   for (const line of lines) {
-    const activity = find(line.id, line.category_id)
+    const activity = getSecondHalfActivityForDish(line.id, line.category_id)
     if (!activity) continue
     const group = groups.get(String(line.id))
     if (group) group.lines.push(line)
@@ -179,7 +179,7 @@ export function computeCouponBlockReasons({
 /** What a kept price depends on: when this text changes, the cart was edited. */
 export const pricedCartKey = (cart: PricedCart): string =>
   JSON.stringify([
-    cart.cartItems.map((line) => [line.id, lineAmount(line), line.quantity, !!line.is_gift]),
+    cart.cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
     cart.discountRate,
     cart.wipeZeroAmount,
     cart.isFreeOrder,
@@ -208,14 +208,14 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     cart.discountRate === 10 ? 0 : offTenths(eligibleAmount, cart.discountRate)
 
   const fullPriceLines = openLines.filter((line) => !hasOwnDiscount(line))
-  const findTimeDiscount = timeDiscountFinder(
+  const getTimeDiscountForDish = timeDiscountFinder(
     rules.timeDiscounts,
     member,
     rules.memberLevels,
     beginningOf(cart),
   )
   const timeDiscountOf = (line: PricedLine) =>
-    hasOwnDiscount(line) ? null : findTimeDiscount(line.id, line.category_id)
+    hasOwnDiscount(line) ? null : getTimeDiscountForDish(line.id, line.category_id)
   const timeDiscounts = shareTimeDiscounts(openLines, timeDiscountOf)
   const secondHalves = shareSecondHalves(
     openLines,
@@ -301,13 +301,15 @@ const paidDishes = ({ cartItems }: PricedCart) => cartItems.filter((line) => !li
 export const reductionAsTold = (cart: PricedCart, amount: number): ToldReduction => ({
   amount,
   discountRate: cart.discountRate,
-  dishes: paidDishes(cart).map((line) => [line.order_item_id, lineAmount(line)]),
+  dishes: paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
 })
 
 function toldReductionOf(cart: PricedCart): number {
   const { toldReduction: told } = cart
   if (told?.discountRate !== cart.discountRate) return 0
-  const amounts = new Map(paidDishes(cart).map((line) => [line.order_item_id, lineAmount(line)]))
+  const amounts = new Map(
+    paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
+  )
   return told.dishes.every(([id, amount]) => (amounts.get(id) ?? 0) >= amount) ? told.amount : 0
 }
 

@@ -27,7 +27,7 @@ export const promotionReaders: Readers<Promotions> = {
   memberLevels: readLevels,
 }
 
-export async function readPromotions(query: QueryRows, moment: Date): Promise<Promotions> {
+export async function loadAllActivities(query: QueryRows, moment: Date): Promise<Promotions> {
   const read = Object.entries(promotionReaders).map(
     async ([name, reader]) => [name, await reader(query, moment)] as const,
   )

@@ -22,7 +22,7 @@ export interface Brand {
   longName: string
   site: string
   /** The first is the usual one. */
-  usbModels: UsbModel[]
+  brandUsbIds: UsbModel[]
   /** The least number of digits in which a found USB id is written. */
   idDigits: number
   systemNames: RegExp
@@ -79,7 +79,7 @@ export const xprinter: Brand = {
   chineseName: '芯烨',
   longName: 'XPrinter',
   site: 'https://www.xprinter.net',
-  usbModels: [
+  brandUsbIds: [
     { vendorId: 0x0483, productId: 0x070b, name: 'XPrinter USB 热敏打印机' },
     { vendorId: 0x0483, productId: 0x5743, name: 'XPrinter Thermal' },
     { vendorId: 0x154f, productId: 0x154f, name: 'XPrinter POS' },
@@ -115,7 +115,7 @@ export const gprinter: Brand = {
   chineseName: '佳博',
   longName: 'GPrinter 佳博',
   site: 'https://www.gainscha.com',
-  usbModels: [
+  brandUsbIds: [
     { vendorId: 0x0483, productId: 0x5720, name: 'GPrinter USB 热敏打印机' },
     { vendorId: 0x0483, productId: 0x5740, name: 'GPrinter Thermal' },
     { vendorId: 0x0483, productId: 0x5743, name: 'GPrinter Label 标签机' },

@@ -36,9 +36,9 @@ export interface PrinterDraft {
   custom_width: number
   custom_height: number
   dpi: number | null
-  connection: ConnectionConfig
-  escpos: PrinterConfig
-  cloud: CloudConfig
+  connectionConfig: ConnectionConfig
+  escposConfig: PrinterConfig
+  cloudConfig: CloudConfig
 }
 
 export const newPrinterDraft = (): PrinterDraft => ({
@@ -51,9 +51,9 @@ export const newPrinterDraft = (): PrinterDraft => ({
   custom_width: 58,
   custom_height: 200,
   dpi: 300,
-  connection: { port: 'COM1', baud_rate: 9600, ip: '', address: '', name: '' },
-  escpos: { type: 'usb', vendorId: '', productId: '', ip: '', port: 9100 },
-  cloud: readCloudConfig(),
+  connectionConfig: { port: 'COM1', baud_rate: 9600, ip: '', address: '', name: '' },
+  escposConfig: { type: 'usb', vendorId: '', productId: '', ip: '', port: 9100 },
+  cloudConfig: readCloudConfig(),
 })
 
 export function draftOf(row: StoredPrinter): PrinterDraft {
@@ -74,9 +74,11 @@ export function draftOf(row: StoredPrinter): PrinterDraft {
     custom_width: Number(custom?.width) || 80,
     custom_height: Number(custom?.height) || 200,
     dpi: row.dpi || 300,
-    connection: row.connection_config ? readRecord(row.connection_config) : usual.connection,
-    escpos: isRecord(config) && !isCloud ? config : usual.escpos,
-    cloud: isCloud ? readCloudConfig(config) : usual.cloud,
+    connectionConfig: row.connection_config
+      ? readRecord(row.connection_config)
+      : usual.connectionConfig,
+    escposConfig: isRecord(config) && !isCloud ? config : usual.escposConfig,
+    cloudConfig: isCloud ? readCloudConfig(config) : usual.cloudConfig,
   }
 }
 
@@ -89,9 +91,9 @@ const deviceTypes: Record<string, string | undefined> = {
   network: 'network',
 }
 
-const escposConfig = ({ escpos, connection_type }: PrinterDraft): PrinterConfig => ({
-  ...escpos,
-  type: deviceTypes[connection_type] ?? escpos.type,
+const deviceConfig = ({ escposConfig, connection_type }: PrinterDraft): PrinterConfig => ({
+  ...escposConfig,
+  type: deviceTypes[connection_type] ?? escposConfig.type,
 })
 
 export const isOnNetwork = ({ connection_type }: PrinterDraft) =>
@@ -99,17 +101,18 @@ export const isOnNetwork = ({ connection_type }: PrinterDraft) =>
 
 /** Where the address of a printer on the network stands. */
 export const addressOf = (draft: PrinterDraft) =>
-  draft.print_mode === 'escpos' ? draft.escpos : draft.connection
+  draft.print_mode === 'escpos' ? draft.escposConfig : draft.connectionConfig
 
 export const needsDeviceName = ({ print_mode, type }: PrinterDraft) => printsPages(print_mode, type)
 
 const lacksUsbIds = ({ vendorId, productId }: PrinterConfig) => !vendorId || !productId
 
-function deviceProblem({ connection_type: type, connection, escpos }: PrinterDraft) {
-  if (type === 'usb' && lacksUsbIds(escpos)) return '请填写USB打印机的VID和PID'
-  if (deviceTypes[type] === 'network' && !escpos.ip) return '请输入IP地址'
-  if (type === 'serial' && !connection.port) return '请输入串口号'
-  if (type === 'bluetooth' && !connection.port) return '请输入蓝牙打印机的虚拟串口号（如 COM3）'
+function deviceProblem({ connection_type: type, connectionConfig, escposConfig }: PrinterDraft) {
+  if (type === 'usb' && lacksUsbIds(escposConfig)) return '请填写USB打印机的VID和PID'
+  if (deviceTypes[type] === 'network' && !escposConfig.ip) return '请输入IP地址'
+  if (type === 'serial' && !connectionConfig.port) return '请输入串口号'
+  if (type === 'bluetooth' && !connectionConfig.port)
+    return '请输入蓝牙打印机的虚拟串口号（如 COM3）'
   return systemProblem(type)
 }
 
@@ -120,7 +123,8 @@ export function draftProblem(draft: PrinterDraft): string | undefined {
   // Printers of old have a purpose that is no longer offered, and keep it.
   if (draft.id === undefined && !draft.type) return '请选择打印机用途'
   const problem =
-    (mode === 'cloud' && cloudProblem(draft.cloud)) || (mode === 'escpos' && deviceProblem(draft))
+    (mode === 'cloud' && cloudProblem(draft.cloudConfig)) ||
+    (mode === 'escpos' && deviceProblem(draft))
   if (problem) return problem
   if (needsDeviceName(draft) && !draft.device_name.trim()) {
     return draft.connection_type === 'usb' ? '请输入USB设备名称' : '请输入系统打印机名称'
@@ -134,12 +138,12 @@ export function savePrinter(draft: PrinterDraft, now: string): GuardedStatement 
     type,
     device_name,
     connection_type,
-    connection_config: JSON.stringify(draft.connection),
+    connection_config: JSON.stringify(draft.connectionConfig),
     print_mode,
     paper_size: storedPaper(paper_size, draft.custom_width, draft.custom_height),
     dpi: draft.dpi || 300,
   }
-  const config = { escpos: escposConfig(draft), cloud: draft.cloud }[print_mode] ?? null
+  const config = { escpos: deviceConfig(draft), cloud: draft.cloudConfig }[print_mode] ?? null
   if (id === undefined) return insertPrinter(row, config, now)
   return updateById('printers', id, {
     ...row,
@@ -149,7 +153,7 @@ export function savePrinter(draft: PrinterDraft, now: string): GuardedStatement 
 
 /** The device of an unsaved draft, or the words that ask for what is missing. */
 export function deviceToTest(draft: PrinterDraft): PrinterConfig | string {
-  const config = escposConfig(draft)
+  const config = deviceConfig(draft)
   const { type, ip, vendorId, productId } = config
   switch (type) {
     case 'usb':
@@ -159,7 +163,7 @@ export function deviceToTest(draft: PrinterDraft): PrinterConfig | string {
       return ip ? { type, ip, port: networkPort(config.port) } : '请输入打印机IP地址'
     case 'serial':
     case 'bluetooth': {
-      const { port, address, baud_rate } = draft.connection
+      const { port, address, baud_rate } = draft.connectionConfig
       if (port || address) return { type, port: port || address, baudRate: baud_rate || 9600 }
       return type === 'serial' ? '请输入串口号' : '请输入蓝牙虚拟串口号'
     }

@@ -48,30 +48,30 @@ describe('the editor', () => {
   test.each<[Partial<PrinterDraft>, string | undefined]>([
     [{ name: '' }, '请输入打印机名称'],
     [{ type: null }, '请选择打印机用途'],
-    [{ type: null, id: 1, escpos: { vendorId: 1155, productId: 22339 } }, undefined],
-    [{ escpos: { vendorId: '0483' } }, '请填写USB打印机的VID和PID'],
+    [{ type: null, id: 1, escposConfig: { vendorId: 1155, productId: 22339 } }, undefined],
+    [{ escposConfig: { vendorId: '0483' } }, '请填写USB打印机的VID和PID'],
     [{ print_mode: 'html' }, '请输入USB设备名称'],
-    [{ connection_type: 'wifi', connection: { ip: '10.0.0.5' } }, '请输入IP地址'],
+    [{ connection_type: 'wifi', connectionConfig: { ip: '10.0.0.5' } }, '请输入IP地址'],
     [{ connection_type: 'wifi', print_mode: 'html' }, '请输入系统打印机名称'],
     [{ connection_type: 'wifi', print_mode: 'html', device_name: 'XP-80' }, undefined],
-    [{ type: 'label', escpos: { vendorId: 1155, productId: 22339 } }, '请输入USB设备名称'],
-    [{ connection_type: 'serial', connection: {} }, '请输入串口号'],
+    [{ type: 'label', escposConfig: { vendorId: 1155, productId: 22339 } }, '请输入USB设备名称'],
+    [{ connection_type: 'serial', connectionConfig: {} }, '请输入串口号'],
     [
-      { connection_type: 'bluetooth', connection: { address: '00:11' } },
+      { connection_type: 'bluetooth', connectionConfig: { address: '00:11' } },
       '请输入蓝牙打印机的虚拟串口号（如 COM3）',
     ],
-    [{ print_mode: 'cloud', cloud: { service: 'other' } }, '请选择云打印服务'],
+    [{ print_mode: 'cloud', cloudConfig: { service: 'other' } }, '请选择云打印服务'],
     [
       {
         print_mode: 'cloud',
-        cloud: { service: 'xprinter', xp_user: 'u', xp_sn: '1', feie_ukey: 'k' },
+        cloudConfig: { service: 'xprinter', xp_user: 'u', xp_sn: '1', feie_ukey: 'k' },
       },
       '请填写完整的芯烨云打印配置',
     ],
     [
       {
         print_mode: 'cloud',
-        cloud: { service: 'xprinter', xp_user: 'u', xp_sn: '1', xp_ukey: 'k' },
+        cloudConfig: { service: 'xprinter', xp_user: 'u', xp_sn: '1', xp_ukey: 'k' },
       },
       undefined,
     ],
@@ -97,7 +97,7 @@ describe('the editor', () => {
   })
 
   test('keeps the device of a printer that prints pages for a while', () => {
-    const row = added({ escpos: { vendorId: 1155, productId: 22339 } })
+    const row = added({ escposConfig: { vendorId: 1155, productId: 22339 } })
     const back = edited(edited(row, { print_mode: 'html' }), { print_mode: 'escpos' })
     expect(back).toEqual(row)
   })
@@ -105,7 +105,7 @@ describe('the editor', () => {
   test('takes the kind of device from the connection, also where that was not touched', () => {
     const row = stored({ connection_type: 'ethernet', print_mode: 'html' })
     const draft = { ...draftOf(row), print_mode: 'escpos' }
-    draft.escpos.ip = '10.0.0.5'
+    draft.escposConfig.ip = '10.0.0.5'
     const device = { type: 'network', ip: '10.0.0.5', port: 9100 }
     expect(deviceToTest(draft)).toEqual(device)
     expect(JSON.parse(edited(row, draft).escpos_config!)).toMatchObject(device)
@@ -114,14 +114,19 @@ describe('the editor', () => {
   test('protects a secret once, and never takes an account for a device', () => {
     const account = { service: 'feie', feie_user: 'owner', feie_ukey: 'the-secret', feie_sn: '1' }
     const old = stored({ print_mode: 'html', escpos_config: JSON.stringify(account) })
-    expect(draftOf(old)).toMatchObject({ cloud: account, escpos: newPrinterDraft().escpos })
+    expect(draftOf(old)).toMatchObject({
+      cloudConfig: account,
+      escposConfig: newPrinterDraft().escposConfig,
+    })
 
     const asPages = edited(old)
     expect(asPages.escpos_config).not.toContain('the-secret')
     const cloud = JSON.parse(edited(asPages, { print_mode: 'cloud' }).escpos_config!)
     expect(cloud).toMatchObject(JSON.parse(asPages.escpos_config!))
     expect(Object.keys(cloud)).toHaveLength(11)
-    expect(added({ print_mode: 'cloud', cloud: account }).escpos_config).not.toContain('the-secret')
+    expect(added({ print_mode: 'cloud', cloudConfig: account }).escpos_config).not.toContain(
+      'the-secret',
+    )
   })
 
   test('opens a row whose texts are broken', () => {
@@ -134,7 +139,7 @@ describe('the editor', () => {
     expect(draftOf(row)).toMatchObject({
       print_mode: 'html',
       paper_size: '80mm',
-      escpos: newPrinterDraft().escpos,
+      escposConfig: newPrinterDraft().escposConfig,
     })
   })
 })

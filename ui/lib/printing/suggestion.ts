@@ -11,33 +11,33 @@ export function guessPrinterType(name = '', paperSize = ''): Purpose {
 
 function connectionOf(
   suggestion: Suggestion,
-): Partial<Pick<PrinterDraft, 'escpos' | 'connection'>> {
+): Partial<Pick<PrinterDraft, 'escposConfig' | 'connectionConfig'>> {
   switch (suggestion.connection_type) {
     case 'usb': {
       const { usb_vendor_id: vendorId, usb_product_id: productId } = suggestion
-      return { escpos: { type: 'usb', vendorId, productId } }
+      return { escposConfig: { type: 'usb', vendorId, productId } }
     }
     case 'serial': {
       const [port, rate] = [suggestion.serial_port, suggestion.baud_rate || 9600]
       return {
-        escpos: { type: 'serial', port, baudRate: rate },
-        connection: { port, baud_rate: rate },
+        escposConfig: { type: 'serial', port, baudRate: rate },
+        connectionConfig: { port, baud_rate: rate },
       }
     }
     case 'ethernet':
     case 'wifi': {
       const address = { ip: suggestion.ip_address, port: suggestion.port || 9100 }
-      return { escpos: { type: 'network', ...address }, connection: address }
+      return { escposConfig: { type: 'network', ...address }, connectionConfig: address }
     }
     default:
-      return { connection: { system_printer_name: suggestion.system_printer_name } }
+      return { connectionConfig: { system_printer_name: suggestion.system_printer_name } }
   }
 }
 
 export function suggestedDraft(suggestion: Suggestion): PrinterDraft {
   const { name, connection_type, print_mode, paper_size } = suggestion
   const usual = newPrinterDraft()
-  const { escpos, connection } = connectionOf(suggestion)
+  const { escposConfig, connectionConfig } = connectionOf(suggestion)
   return {
     ...usual,
     name,
@@ -46,7 +46,7 @@ export function suggestedDraft(suggestion: Suggestion): PrinterDraft {
     connection_type,
     print_mode,
     paper_size: paper_size || usual.paper_size,
-    escpos: { ...usual.escpos, ...escpos },
-    connection: { ...usual.connection, ...connection },
+    escposConfig: { ...usual.escposConfig, ...escposConfig },
+    connectionConfig: { ...usual.connectionConfig, ...connectionConfig },
   }
 }

@@ -3,7 +3,7 @@ import { hexDigits, normalizeUsbId, type PrinterConfig } from '@/common/printerC
 import type { Brand } from './brands'
 import { insertPrinter, printsPages, systemProblem } from './printers'
 
-export const newWizardForm = ({ usbModels: [usual] }: Brand) => ({
+export const newWizardForm = ({ brandUsbIds: [usual] }: Brand) => ({
   name: '',
   printerType: 'cashier',
   paperSize: '80mm',

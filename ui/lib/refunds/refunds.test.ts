@@ -5,7 +5,7 @@ import { by, fish, noodles, openRefundStore, withDeposit, withMember } from '@/t
 import type { Sale } from '@/ui/lib/checkout/sale'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
-import { readShiftFigures } from '@/ui/lib/shifts/shifts'
+import { computeShiftStats } from '@/ui/lib/shifts/shifts'
 import { planDishRefund, type DishRefund } from './dishRefund'
 import { buildRefundStatements, planPayout, prepareRefund } from './orderRefund'
 
@@ -51,7 +51,7 @@ const withAll = {
 
 describe('the refund of an order', () => {
   test('in parts is numbered, noted, and takes back just the points that were earned', async () => {
-    store.sell({ ...withMember(95), remark: '少辣' })
+    store.sell({ ...withMember(95), finalRemarkText: '少辣' })
     await refund(0.1)
     await refund(0.2, '太咸')
     await refund(33.03)
@@ -118,7 +118,7 @@ describe('the refund of an order', () => {
       }
       expect(column('SELECT deposit_paid FROM table_reservations')).toEqual([3])
       expect(paidBack().at(-1)).toMatchObject({ transaction_no: 'DEPREF5', pay_method: 'wechat' })
-      const { stats } = await readShiftFigures(store.query, '2026-03-01 00:00:00', '2026-03-02')
+      const { stats } = await computeShiftStats(store.query, '2026-03-01 00:00:00', '2026-03-02')
       expect(stats).toMatchObject({
         refundAmount: 100,
         refundCash: 100 - ofDeposit,

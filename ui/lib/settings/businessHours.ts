@@ -17,6 +17,14 @@ export interface BusinessDay {
   timeRanges: TimeRange[]
 }
 
+export interface BusinessHours {
+  /** "unified" or "weekly". */
+  mode: string
+  unified: TimeRange
+  /** Null in a store that has never touched its hours. */
+  weekly: BusinessDay[] | null
+}
+
 const usualHours = { start: '09:00', end: '22:00' }
 
 export const defaultWeek = (): BusinessDay[] =>
@@ -39,8 +47,7 @@ export const dailyHours: Field<TimeRange> = {
 const isDay = (day: unknown) =>
   isRecord(day) && Array.isArray(day.timeRanges) && day.timeRanges.every(isRecord)
 
-/** Null in a store that has never touched its hours. */
-export const weeklyHours: Field<BusinessDay[] | null> = {
+export const weeklyHours: Field<BusinessHours['weekly']> = {
   read: (stored) => parseList<BusinessDay>(stored, isDay, '解析营业时间周配置失败:') ?? null,
   write: (week) => (week ? JSON.stringify(week) : undefined),
 }

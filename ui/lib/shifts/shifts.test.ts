@@ -5,12 +5,12 @@ import { salesOf } from '@/testing/sales'
 import { buildShiftReportHtml } from './shiftReport'
 import {
   closeShiftStatements,
+  computeShiftStats,
   describeOpeningFailure,
   expectedCash,
   needsReason,
   openShiftSql,
   openShiftStatements,
-  readShiftFigures,
   readShiftSnapshot,
   shiftHistorySql,
   type Shift,
@@ -53,7 +53,7 @@ beforeEach(() => {
 const currentShift = () => db.prepare(openShiftSql).get<Shift>()!
 
 it('counts orders by their time and money by the moment it moved', async () => {
-  const figures = await readShiftFigures(queryRowsOf(db), start, end)
+  const figures = await computeShiftStats(queryRowsOf(db), start, end)
   expect(figures).toEqual({
     endTime: end,
     openOrders: [
@@ -92,7 +92,7 @@ it('counts a bill in the shift that took its money, and an order from outside on
   sales.order('handed over', before, 100, { pay_time: at })
   sales.order('outside', at, 20, { pay_time: before })
   sales.order('paid later', at, 500, { pay_time: to })
-  const { stats } = await readShiftFigures(queryRowsOf(db), from, to)
+  const { stats } = await computeShiftStats(queryRowsOf(db), from, to)
   expect(stats).toMatchObject({ orderCount: 2, grossAmount: 120 })
 })
 
@@ -105,7 +105,7 @@ it('takes a returned dish and a returned deposit from turnover and drawer once e
   sales.refund('booked', at, 200, { extra_data: '{"deposit_amount":50}' })
   sales.refund('booked', at, 50, { trade_type: 'deposit_refund' })
 
-  const { stats } = await readShiftFigures(queryRowsOf(db), from, to)
+  const { stats } = await computeShiftStats(queryRowsOf(db), from, to)
   expect(stats).toMatchObject({
     grossAmount: 300,
     refundAmount: 220,
@@ -116,12 +116,12 @@ it('takes a returned dish and a returned deposit from turnover and drawer once e
 
 it('says when figures are missing, so that no shift is closed on them', async () => {
   db.exec('ALTER TABLE payment_transactions RENAME pay_method TO gone')
-  await expect(readShiftFigures(queryRowsOf(db), start, end)).rejects.toThrow('pay_method')
+  await expect(computeShiftStats(queryRowsOf(db), start, end)).rejects.toThrow('pay_method')
 })
 
 it('closes a shift once, with its snapshot and its log entry', async () => {
   const shift = currentShift()
-  const figures = await readShiftFigures(queryRowsOf(db), start, end)
+  const figures = await computeShiftStats(queryRowsOf(db), start, end)
   const closing = closeShiftStatements({
     ...operator,
     shift,

@@ -147,7 +147,7 @@ function addMovement(stats: ShiftStats, movement: Movement) {
 }
 
 /** The figures of a shift that began at `startTime`, up to `endTime` (both local time text). */
-export async function readShiftFigures(
+export async function computeShiftStats(
   query: QueryRows,
   startTime: string,
   endTime: string,

@@ -29,7 +29,7 @@ import {
 } from '@/ui/lib/cart/cartHistory'
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
-import { followFullGift } from '@/ui/lib/cart/fullGift'
+import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
 import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
@@ -143,7 +143,7 @@ export function useCart(
   }
   async function giveFullGift(): Promise<void> {
     try {
-      const { given, missing } = await followFullGift(dbQuery, cart, matchedGift)
+      const { given, missing } = await applyFullGiftLine(dbQuery, cart, matchedGift)
       if (given) succeed(given)
       if (missing) {
         refuse(missing)

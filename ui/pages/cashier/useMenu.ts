@@ -6,7 +6,7 @@ import { useHostEvent } from '@/ui/core/events'
 import { readCategories } from '@/ui/lib/menu/categories'
 import { readCombosOnSale } from '@/ui/lib/menu/combos'
 import { readDishesOnSale, type Combo, type Dish } from '@/ui/lib/menu/dishes'
-import { readTagsInUse } from '@/ui/lib/menu/tags'
+import { loadActiveTags } from '@/ui/lib/menu/tags'
 
 interface Named {
   id: Id
@@ -38,7 +38,7 @@ export function useMenu() {
     ])
 
   const load = () =>
-    Promise.all([loadDishes(), read(combos, readCombosOnSale), read(tags, readTagsInUse)])
+    Promise.all([loadDishes(), read(combos, readCombosOnSale), read(tags, loadActiveTags)])
 
   useHostEvent('dish:changed', () => void load())
 

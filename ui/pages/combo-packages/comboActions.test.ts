@@ -8,10 +8,10 @@ import {
   comboDish,
   comboFields,
   describeComboDish,
+  loadComboList,
+  loadPickableDishes,
   newPlainDishes,
   readComboDishes,
-  readCombos,
-  readPickableDishes,
 } from '@/ui/lib/menu/combos'
 import { deleteCombo, mayEdit, saveCombo } from './comboActions'
 
@@ -36,15 +36,15 @@ test.each([
     "INSERT INTO combo_packages (name, price, server_id, store_id) VALUES ('午餐', 1, ?, ?)",
   ).run(serverId, storeId)
   db.prepare("INSERT OR REPLACE INTO sync_config (key, value) VALUES ('storeId', ?)").run(own)
-  const [combo] = await readCombos(dbQuery)
+  const [combo] = await loadComboList(dbQuery)
   expect(await deleteCombo(combo, vi.fn())).toBe(deleted)
-  expect(await readCombos(dbQuery)).toHaveLength(deleted ? 0 : 1)
+  expect(await loadComboList(dbQuery)).toHaveLength(deleted ? 0 : 1)
 })
 
 test("another till's combo is edited there", async () => {
   db.exec(`INSERT INTO combo_packages (id, name, price, server_id, store_id) VALUES (${big}, '午餐', 1, ${big}, 42);
     INSERT INTO sync_config (key, value) VALUES ('storeId', '42')`)
-  const [combo] = await readCombos(dbQuery)
+  const [combo] = await loadComboList(dbQuery)
   expect([mayEdit(combo), await deleteCombo(combo, vi.fn())]).toEqual([false, true])
 })
 
@@ -55,14 +55,14 @@ test('a combo keeps its dishes with their choices, and its name to itself', asyn
     INSERT INTO dish_spec_groups (id, dish_id, group_name) VALUES (1, 1, '杯型'), (2, 2, '旧规格');
     INSERT INTO dish_spec_items (id, group_id, item_name, price_diff, status)
     VALUES (1, 1, '已停售', 0, 0), (${big}, 1, '大杯', 0.2, 1)`)
-  const [tea, rice] = await readPickableDishes(dbQuery)
+  const [tea, rice] = await loadPickableDishes(dbQuery)
   const dishes = [comboDish(tea, tea.groups[0].items), ...newPlainDishes([], [rice])]
   expect([rice.groups, newPlainDishes(dishes, [rice])]).toEqual([[], []])
 
   expect(await saveCombo(null, comboFields({ name: '午餐' }, dishes))).toBe(false)
   expect(told).toEqual(['已存在同名套餐「午餐」，请修改名称'])
   await saveCombo(null, comboFields({ name: '晚餐' }, dishes))
-  const [dinner] = await readCombos(dbQuery)
+  const [dinner] = await loadComboList(dbQuery)
   expect(await readComboDishes(dbQuery, dinner.id)).toEqual(dishes)
   expect(dishes[0].spec_selections).toContain(`"item_id":"${big}"`)
   expect(describeComboDish(dishes[0])).toEqual({ specText: '大杯', unitPrice: 10.3 })

@@ -5,7 +5,7 @@ import { useLoad, usePaging } from '@/ui/core/loading'
 import { useSelection } from '@/ui/core/selection'
 import { readCategories } from '@/ui/lib/menu/categories'
 import type { DishRow } from '@/ui/lib/menu/dishes'
-import { filterDishes, noFilter, readDishList, type StockFilter } from '@/ui/lib/menu/dishList'
+import { filterDishes, loadDishList, noFilter, type StockFilter } from '@/ui/lib/menu/dishList'
 
 export const ALL = 0
 
@@ -26,7 +26,7 @@ export function useDishList() {
     load,
   } = useLoad(
     '加载菜品失败：',
-    () => readDishList(dbQuery, tab.value === ALL ? undefined : tab.value),
+    () => loadDishList(dbQuery, tab.value === ALL ? undefined : tab.value),
     [],
   )
 

@@ -6,7 +6,7 @@ import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { signature } from '@/ui/core/staff/signature'
 import { useUserStore } from '@/ui/core/staff/user'
-import { readInventory } from '@/ui/lib/menu/inventory'
+import { loadInventoryList } from '@/ui/lib/menu/inventory'
 import { createCheck } from '@/ui/lib/menu/stockChecks'
 import { submitBatchStockAdjustment, submitStockAdjustment } from './stockActions'
 import { useStockCheck } from './useStockCheck'
@@ -28,7 +28,7 @@ beforeEach(() => {
 
 /** A count that begins after five of the rice were sold behind the page's back. */
 async function openCount() {
-  const listed = await readInventory(dbQuery)
+  const listed = await loadInventoryList(dbQuery)
   db.exec('UPDATE dishes SET stock = 5 WHERE id = 2')
   runStatements(db, createCheck('PD1', listed, '', signature()))
   const check = useStockCheck()
@@ -100,7 +100,7 @@ test('a count that was cancelled elsewhere takes no figure and changes no stock'
 
 test('a batch needs the right, and goes on after a dish that is gone', async () => {
   vi.spyOn(console, 'error').mockReturnValueOnce()
-  const listed = await readInventory(dbQuery)
+  const listed = await loadInventoryList(dbQuery)
   db.exec('DELETE FROM dishes WHERE id = 2')
   for (const role of ['服务员', '老板']) {
     signIn(role)
@@ -115,13 +115,13 @@ const delivery = { kind: 'add', quantity: 10, reason: '' } as const
 test('a delivery whose answer was lost is told as made', async () => {
   vi.spyOn(console, 'error').mockReturnValueOnce()
   loseAnswer()
-  await submitBatchStockAdjustment(await readInventory(dbQuery), delivery)
+  await submitBatchStockAdjustment(await loadInventoryList(dbQuery), delivery)
   expect([stocks(), told.at(-1)]).toEqual([[10, 20, 30], '批量调整成功，共调整 3 个菜品'])
 })
 
 test('a second try after the host was out of reach delivers nothing twice', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  const fish = (await readInventory(dbQuery)).find(({ name }) => name === '鱼')!
+  const fish = (await loadInventoryList(dbQuery)).find(({ name }) => name === '鱼')!
   const attempt = {}
   loseAnswer()
   const { query } = window.mensaro.db

@@ -5,7 +5,7 @@ import { useSelection } from '@/ui/core/selection'
 import {
   DEFAULT_THRESHOLD,
   levelOf,
-  readInventory,
+  loadInventoryList,
   readRecentSales,
   readStockThreshold,
   type InventoryRow,
@@ -24,7 +24,7 @@ export function useInventory() {
     loading,
     loaded,
     load: loadList,
-  } = useLoad('加载菜品库存失败: ', () => readInventory(dbQuery), [])
+  } = useLoad('加载菜品库存失败: ', () => loadInventoryList(dbQuery), [])
   // Read beside the list, which then need not wait for a month of orders.
   const { data: sales, load: loadSales } = useLoad<Map<string, number> | null>(
     '加载销量失败：',

@@ -16,7 +16,11 @@ const storePath = (path: string) =>
 
 /** The picture of the room, one for the map and the editor. Each has its own `word` for it. */
 export function useLayoutBackground() {
-  const background = reactive({ image: null as string | null, upload, clear })
+  const background = reactive({
+    image: null as string | null,
+    uploadLayoutBackground,
+    clearLayoutBackground,
+  })
 
   async function show() {
     try {
@@ -26,7 +30,7 @@ export function useLayoutBackground() {
     }
   }
 
-  async function upload(word: string, failure: string): Promise<void> {
+  async function uploadLayoutBackground(word: string, failure: string): Promise<void> {
     let path = ''
     const done = await act({
       right: 'table_layout',
@@ -44,7 +48,7 @@ export function useLayoutBackground() {
     if (!done) await removeUnusedImages([path])
   }
 
-  async function clear(word: string, question: string): Promise<void> {
+  async function clearLayoutBackground(word: string, question: string): Promise<void> {
     let path: string | undefined
     await act({
       right: 'table_layout',

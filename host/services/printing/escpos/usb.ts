@@ -11,7 +11,7 @@ const log = createLogger('ESC/POS')
 
 const PRINTER_CLASS = 7
 
-const gprinterModels = [
+const GPrinterUsbIds = [
   { vendorId: 0x0483, productId: 0x5720, name: 'GPrinter USB' },
   { vendorId: 0x0483, productId: 0x5740, name: 'GPrinter Thermal' },
   { vendorId: 0x0483, productId: 0x5743, name: 'GPrinter Label' },
@@ -20,7 +20,7 @@ const gprinterModels = [
 ]
 
 export const matchGPrinter = (vendorId: number, productId: number) =>
-  gprinterModels.find((model) => model.vendorId === vendorId && model.productId === productId)
+  GPrinterUsbIds.find((model) => model.vendorId === vendorId && model.productId === productId)
 
 let library: Promise<{ usb: WebUSB; error?: undefined } | { usb?: undefined; error: Error }>
 

@@ -80,7 +80,7 @@ export class OnlineOrderService {
   /** The order has been decided. */
   remove(orderNo: string): void {
     this.pendingOrders = this.pendingOrders.filter((order) => order.orderNo !== orderNo)
-    this.engine.journal.send('online-order:pending-changed', this.pendingOrders)
+    this.engine.journal.sendToRenderer('online-order:pending-changed', this.pendingOrders)
   }
 
   private onPendingOrders(orders: OnlineOrder[]): void {
@@ -89,13 +89,13 @@ export class OnlineOrderService {
       if (this.notifiedOrderNos.has(order.orderNo)) continue
       this.notifiedOrderNos.add(order.orderNo)
       log.info(`新在线订单: ${order.orderNo} 桌台=${order.tableName} 金额=${order.finalAmount}`)
-      journal.send('online-order:new', order)
+      journal.sendToRenderer('online-order:new', order)
     }
     this.notifiedOrderNos = new Set(numbersOf(orders))
     const changed =
       JSON.stringify(numbersOf(orders)) !== JSON.stringify(numbersOf(this.pendingOrders))
     this.pendingOrders = orders
-    if (changed) journal.send('online-order:pending-changed', orders)
+    if (changed) journal.sendToRenderer('online-order:pending-changed', orders)
   }
 }
 

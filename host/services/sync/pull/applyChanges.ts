@@ -37,7 +37,7 @@ const appliers: Partial<Record<PulledType, Applier>> = {
 }
 
 /** Parents before their children; every other type ranks 1. */
-const RANKS: Partial<Record<PulledType, number>> = {
+const APPLY_ORDER: Partial<Record<PulledType, number>> = {
   category: 0,
   combo_package: 2,
   dish_spec_group: 2,
@@ -45,7 +45,7 @@ const RANKS: Partial<Record<PulledType, number>> = {
   dish_spec_item: 3,
 }
 
-export const rankOf = (type: PulledType): number => RANKS[type] ?? 1
+export const rankOf = (type: PulledType): number => APPLY_ORDER[type] ?? 1
 
 const EXCLUDE_ALWAYS = ['id', 'server_id', 'version', 'sync_status', 'local_modified']
 
@@ -115,7 +115,7 @@ export async function applyServerChanges(run: PullRun, { changes }: Page): Promi
   for (const [index, [type, items]] of lists.entries()) {
     applied += await applyType(run, type, items)
     const message = `应用 ${dataTypeName(type)} 变更（${items.length} 条）`
-    run.engine.journal.progress('pull', message, index + 1, total)
+    run.engine.journal.sendProgress('pull', message, index + 1, total)
   }
   return applied
 }

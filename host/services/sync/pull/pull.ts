@@ -33,7 +33,7 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
   const seen = new Set<string>()
   let cursor: Fields | undefined
   for (let number = 1, offset = 0; ; number++) {
-    journal.progress('pull', `正在拉取第 ${number} 批数据...`, applied())
+    journal.sendProgress('pull', `正在拉取第 ${number} 批数据...`, applied())
     const { deviceId } = config
     const body = { lastSyncTime, dataTypes, deviceId, limit: PAGE_SIZE, offset, ...cursor }
     const reply = await postWithRetry(
@@ -90,7 +90,7 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
   // Emptied meanwhile, it asks for rows again that this pull may have brought before.
   else if (dataTypes.length > 0 && config.lastSyncTime === watermark)
     config.set('lastSyncTime', serverTime)
-  journal.progress('done', `拉取完成，共应用 ${applied} 条`, applied, applied)
+  journal.sendProgress('done', `拉取完成，共应用 ${applied} 条`, applied, applied)
   const { length } = journal.failuresOf('pull')
   journal.finished('pull', applied, length > 0 ? `${length} 类数据应用失败` : '')
   return { success: true, appliedCount: applied, hasMore: false, serverTime }

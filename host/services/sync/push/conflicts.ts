@@ -104,8 +104,8 @@ export function handleConflicts({ db, config, journal }: Engine, conflicts: Conf
     journal.recordFailure('push', textOf(dataType), 1, words)
   }
   const { strategy } = config
-  if (strategy === 'MANUAL') return journal.send('sync:conflicts', conflicts)
+  if (strategy === 'MANUAL') return journal.sendToRenderer('sync:conflicts', conflicts)
   const resolved = db.transaction(() => conflicts.filter((each) => resolve(db, each, strategy)))
   const counts = { count: conflicts.length, resolvedCount: resolved.length }
-  journal.send('sync:conflictsResolved', { strategy, ...counts })
+  journal.sendToRenderer('sync:conflictsResolved', { strategy, ...counts })
 }

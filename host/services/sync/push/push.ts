@@ -24,7 +24,7 @@ async function exchange(engine: Engine, types: PushedType[]): Promise<PushResult
   const { config, db, journal } = engine
   const checkAccount = watchAccount(config)
   const token = await ensureSignedIn(engine)
-  journal.progress('collect', '正在收集本地变更...')
+  journal.sendProgress('collect', '正在收集本地变更...')
   const { last } = db.prepare('SELECT MAX(id) AS last FROM member_transactions').get()!
   const collected = await collectLocalChanges(engine, types)
   if (collected.size === 0) {
@@ -34,11 +34,11 @@ async function exchange(engine: Engine, types: PushedType[]): Promise<PushResult
 
   checkAccount()
   const total = framesIn(collected)
-  journal.progress('push', `正在推送 ${total} 条本地变更...`, 0, total)
+  journal.sendProgress('push', `正在推送 ${total} 条本地变更...`, 0, total)
   const { isThrough, ...reply } = await deliver(engine, collected, token)
   const { successCount, failCount } = reply
   if (types.includes('member') && isThrough('member')) config.set('sentLedger', String(last ?? ''))
-  journal.progress('done', `推送完成，成功 ${successCount} 条`, successCount, total)
+  journal.sendProgress('done', `推送完成，成功 ${successCount} 条`, successCount, total)
   journal.finished('push', successCount, failCount > 0 ? `${failCount} 条推送失败` : '')
   return { success: true, ...reply }
 }

@@ -95,14 +95,14 @@ export function useDiscovery() {
   useHostEvent('print:discoveryLog', (line) => lines.value.push(line))
   useHostEvent('print:testLog', (line) => lines.value.push(line))
 
-  function select(id?: string) {
+  function selectDiscoveredDevice(id?: string) {
     selectedId.value = id
     suggestion.value = null
   }
 
-  function clear() {
+  function clearDiscoveryLog() {
     lines.value = []
-    select()
+    selectDiscoveredDevice()
   }
 
   function brokeOff(what: string, reason: string) {
@@ -110,10 +110,10 @@ export function useDiscovery() {
     fail(`${what}失败: `, reason)
   }
 
-  async function scan() {
+  async function startDeviceDiscovery() {
     scanning.value = true
     search.value = undefined
-    clear()
+    clearDiscoveryLog()
     const reply = await replyOf((engine) =>
       engine.discoverAllDevicesEnhanced({
         useBonjour: true,
@@ -131,7 +131,7 @@ export function useDiscovery() {
     else fail('', reply.error || '设备扫描失败')
   }
 
-  async function test(device: Listed['device']) {
+  async function testDiscoveredDevice(device: Listed['device']) {
     testedId.value = device.id
     suggestion.value = null
     const endOfScan = lines.value.findIndex(({ message }) =>
@@ -149,5 +149,16 @@ export function useDiscovery() {
     succeed('设备测试成功！')
   }
 
-  return { search, scanning, lines, selectedId, testedId, suggestion, select, clear, scan, test }
+  return {
+    search,
+    scanning,
+    lines,
+    selectedId,
+    testedId,
+    suggestion,
+    selectDiscoveredDevice,
+    clearDiscoveryLog,
+    startDeviceDiscovery,
+    testDiscoveredDevice,
+  }
 }

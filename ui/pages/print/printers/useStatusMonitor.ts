@@ -42,7 +42,11 @@ async function probeDevice({
   return presence(isThere, 'USB设备未找到')
 }
 
-async function probe({ print_mode, escpos_config, device_name }: StoredPrinter): Promise<Finding> {
+async function checkPrinterStatus({
+  print_mode,
+  escpos_config,
+  device_name,
+}: StoredPrinter): Promise<Finding> {
   if (print_mode === 'escpos') return probeDevice(JSON.parse(escpos_config!))
   const reply = await window.mensaro.print.getPrinters()
   if (!reply.success) return unreachable
@@ -57,26 +61,26 @@ const canBeProbed = ({ status, print_mode, escpos_config }: StoredPrinter) =>
 
 /** Whether each printer is online, by its id: as stored at first, then as found while the page is open. */
 export function useStatusMonitor(printers: () => StoredPrinter[]) {
-  const online = reactive(new Map<Id, boolean>())
+  const printerStatusMap = reactive(new Map<Id, boolean>())
   let stopped = false
 
   async function loadPrinterStatus() {
     const reply = await replyOf(() => window.mensaro.printer.getAllStatus())
     if (!reply.success) return log.error('加载打印机状态失败:', reply.error)
-    for (const row of reply.data) online.set(row.printer_id, row.online === 1)
+    for (const row of reply.data) printerStatusMap.set(row.printer_id, row.online === 1)
   }
 
   async function checkAllPrinters() {
     for (const printer of printers().filter(canBeProbed)) {
       if (stopped) return
-      const finding = await probe(printer).catch((error) => {
+      const finding = await checkPrinterStatus(printer).catch((error) => {
         log.error(`检查打印机 ${printer.name} 状态失败:`, messageOf(error))
         return presence(false, messageOf(error))
       })
       await replyOf(() =>
         window.mensaro.printer.updateStatus({ printerId: printer.id, ...finding }),
       )
-      online.set(printer.id, finding.online)
+      printerStatusMap.set(printer.id, finding.online)
     }
   }
 
@@ -86,5 +90,5 @@ export function useStatusMonitor(printers: () => StoredPrinter[]) {
     stopped = true
     clearInterval(timer)
   })
-  return online
+  return printerStatusMap
 }

@@ -37,7 +37,7 @@ test.each([
 
 test('saves only after a test that passed, and a failed basic test takes that back', async () => {
   const { wizard, print, saved } = await detect(gprinter)
-  wizard.select(wizard.devices[0])
+  wizard.selectBrandDevice(wizard.devices[0])
   await wizard.test('drawer')
   expect(print.sendRawCommands).toHaveBeenCalledWith({
     printerConfig: { type: 'usb', vendorId: 0x0483, productId: 0x5743 },
@@ -51,7 +51,7 @@ test('saves only after a test that passed, and a failed basic test takes that ba
 
 test('tests a system printer with a page, and saves it once', async () => {
   const { wizard, print, saved } = await detect(gprinter)
-  wizard.select(wizard.devices[1])
+  wizard.selectBrandDevice(wizard.devices[1])
   await nextTick()
   await wizard.test('basic')
   await wizard.save()

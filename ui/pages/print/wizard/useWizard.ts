@@ -98,7 +98,8 @@ export function useWizard(brand: Brand, onSaved: () => void) {
   const serialPorts = ref<string[]>([])
   const systemPrinters = ref<Success<'getPrinters'>['data']>([])
 
-  const note = (level: Level, message: string) => void lines.value.push(logLine(level, message))
+  const appendWizardLog = (level: Level, message: string) =>
+    void lines.value.push(logLine(level, message))
 
   async function loadSerialPorts() {
     const reply = await replyOf((engine) => engine.discoverAllDevices())
@@ -132,7 +133,7 @@ export function useWizard(brand: Brand, onSaved: () => void) {
 
   const ownUsbDevices = (attached: Success<'getUSBPrinters'>['data']) =>
     attached.flatMap(({ vendorId, productId }): DetectedDevice[] => {
-      const model = brand.usbModels.find(
+      const model = brand.brandUsbIds.find(
         (each) => each.vendorId === vendorId && each.productId === productId,
       )
       if (!model) return []
@@ -165,31 +166,32 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     devices.value = []
     selected.value = undefined
     lines.value = []
-    note('INFO', `开始检测 ${brandBefore(brand, '设备')}...`)
-    note('INFO', '扫描 USB 设备...')
+    appendWizardLog('INFO', `开始检测 ${brandBefore(brand, '设备')}...`)
+    appendWizardLog('INFO', '扫描 USB 设备...')
     const reply = await replyOf((engine) => engine.getUSBPrinters())
     if (reply.thrown) {
-      note('ERROR', `检测失败: ${reply.error}`)
+      appendWizardLog('ERROR', `检测失败: ${reply.error}`)
       return fail('设备检测失败: ', reply.error)
     }
     const usb = ownUsbDevices(reply.data ?? [])
-    if (usb.length) note('SUCCESS', `找到 ${usb.length} 个 ${brand.name} USB 设备`)
-    else if (reply.success) note('WARNING', `未找到 ${brand.name} USB 设备`)
+    if (usb.length) appendWizardLog('SUCCESS', `找到 ${usb.length} 个 ${brand.name} USB 设备`)
+    else if (reply.success) appendWizardLog('WARNING', `未找到 ${brand.name} USB 设备`)
 
-    note('INFO', '扫描网络打印机...')
-    note('INFO', '扫描串口设备...')
+    appendWizardLog('INFO', '扫描网络打印机...')
+    appendWizardLog('INFO', '扫描串口设备...')
     await loadSerialPorts()
-    note('INFO', '扫描系统打印机...')
+    appendWizardLog('INFO', '扫描系统打印机...')
     await loadSystemPrinters()
     const system = ownSystemPrinters()
-    if (system.length) note('SUCCESS', `找到 ${system.length} 个 ${brand.name} 系统打印机`)
+    if (system.length)
+      appendWizardLog('SUCCESS', `找到 ${system.length} 个 ${brand.name} 系统打印机`)
 
     const count = (devices.value = [...usb, ...system]).length
     if (count === 0) {
-      note('WARNING', `未检测到任何 ${brand.name} 设备，请检查连接或尝试手动配置`)
+      appendWizardLog('WARNING', `未检测到任何 ${brand.name} 设备，请检查连接或尝试手动配置`)
       return refuse(`未检测到 ${brand.name} 设备`)
     }
-    note('SUCCESS', `检测完成，共找到 ${count} 个设备`)
+    appendWizardLog('SUCCESS', `检测完成，共找到 ${count} 个设备`)
     return succeed(`找到 ${count} 个 ${brand.name} 设备`)
   }
 
@@ -197,10 +199,10 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     detectBrandDevices().finally(() => (detectionDone.value = true)),
   )
 
-  function select(device: DetectedDevice) {
+  function selectBrandDevice(device: DetectedDevice) {
     selected.value = device
     Object.assign(form, device.fields)
-    note('INFO', `已选择设备: ${device.displayName}`)
+    appendWizardLog('INFO', `已选择设备: ${device.displayName}`)
   }
 
   function startManualConfig() {
@@ -209,44 +211,44 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     ElMessage.info('请手动填写连接参数')
   }
 
-  function validate() {
+  function validateWizardForm() {
     const problem = wizardProblem(form)
     return !problem || refuse(problem)
   }
 
   const [test, testing] = useBusy(async (kind: WizardTest) => {
-    if (!validate()) return
+    if (!validateWizardForm()) return
     const { start, send, passed, success, failure } = wizardTests[kind]
     if (kind === 'basic') testPassed.value = false
-    note('INFO', start)
+    appendWizardLog('INFO', start)
     const reply = await replyOf(() => send(form))
     if (!reply.success) {
-      note('ERROR', `✗ ${reply.thrown ? '测试异常: ' : failure}${reply.error}`)
+      appendWizardLog('ERROR', `✗ ${reply.thrown ? '测试异常: ' : failure}${reply.error}`)
       return fail(reply.thrown ? '测试失败: ' : failure, reply.error)
     }
-    passed.forEach((line, index) => note(index ? 'INFO' : 'SUCCESS', line))
+    passed.forEach((line, index) => appendWizardLog(index ? 'INFO' : 'SUCCESS', line))
     testPassed.value = true
     succeed(success)
   })
 
   const [save, saving] = useBusy(async () => {
-    if (!validate()) return
+    if (!validateWizardForm()) return
     if (!testPassed.value) return refuse('请先完成测试打印')
-    note('INFO', '正在保存配置...')
+    appendWizardLog('INFO', '正在保存配置...')
     const { sql, params } = saveWizardPrinter(form, localNow())
     const reply = await dbRun(sql, params)
     if (!reply.success) {
-      note('ERROR', `保存失败: ${reply.error}`)
+      appendWizardLog('ERROR', `保存失败: ${reply.error}`)
       return fail('保存失败: ', reply.error)
     }
-    note('SUCCESS', '✓ 配置保存成功')
+    appendWizardLog('SUCCESS', '✓ 配置保存成功')
     testPassed.value = false
     succeed(`${brand.name} 打印机添加成功！`)
     onSaved()
   })
 
   /** The form stays, for the next printer of the same kind. */
-  function reset() {
+  function resetWizard() {
     step.value = 'detect'
     devices.value = []
     selected.value = undefined
@@ -270,11 +272,11 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     saving,
     loadSerialPorts,
     detect,
-    select,
+    selectBrandDevice,
     startManualConfig,
     test,
     save,
-    reset,
+    resetWizard,
   })
 }
 

@@ -28,7 +28,7 @@ export const idleMedia = {
 export function useCustomerDisplay() {
   const screen = window.mensaro.customerScreen
 
-  async function readConfig() {
+  async function loadCustomerScreenConfig() {
     const { config } = granted(await screen.getConfig())
     // The host answers a failed read with an empty record.
     if (!('enabled' in config)) throw new Error('无法读取副屏配置')
@@ -37,7 +37,7 @@ export function useCustomerDisplay() {
 
   const { form, loading, load, maySave } = useStoredForm(
     '加载副屏设置失败：',
-    readConfig,
+    loadCustomerScreenConfig,
     structuredClone(defaultDisplayConfig),
   )
   const status = useLoad(

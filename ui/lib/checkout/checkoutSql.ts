@@ -1,18 +1,18 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { writeOrderFees, writeOrderLines } from '@/ui/lib/orders/orderRows'
+import { buildCartItemStatements, writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { insertInto } from '@/ui/lib/sql'
 import { releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
-import { couponStatements, fullGiftStatements } from './gifts'
-import { memberStatements, pointsStatements } from './member'
-import { orderStatements } from './order'
-import { paymentStatements } from './payments'
+import { buildCouponSqls, buildFullGiftSqls } from './gifts'
+import { buildMemberSqls, buildPointsDeductSqls } from './member'
+import { buildOrderSqls } from './order'
+import { buildPaymentSqls } from './payments'
 import type { Sale } from './sale'
-import { stockStatements } from './stock'
+import { buildStockSqls } from './stock'
 
 const served = 1
 
-const activityStatements = (sale: Sale): GuardedStatement[] =>
+const buildActivitySqls = (sale: Sale): GuardedStatement[] =>
   sale.activityAttribution.map((share) =>
     insertInto('order_activities', {
       order_no: sale.orderNo,
@@ -32,15 +32,15 @@ const activityStatements = (sale: Sale): GuardedStatement[] =>
  * shared out over the lines written here.
  */
 export const buildCheckoutStatements = (sale: Sale): GuardedStatement[] => [
-  ...orderStatements(sale),
-  ...paymentStatements(sale),
-  ...writeOrderLines(sale.orderNo, sale.cartItems, served),
+  ...buildOrderSqls(sale),
+  ...buildPaymentSqls(sale),
+  ...buildCartItemStatements(sale.orderNo, sale.cartItems, served),
   releaseTableOfOrder(sale.orderNo),
-  ...memberStatements(sale),
-  ...pointsStatements(sale),
-  ...stockStatements(sale),
-  ...couponStatements(sale),
-  ...fullGiftStatements(sale),
+  ...buildMemberSqls(sale),
+  ...buildPointsDeductSqls(sale),
+  ...buildStockSqls(sale),
+  ...buildCouponSqls(sale),
+  ...buildFullGiftSqls(sale),
   ...writeOrderFees(sale.orderNo, sale.cartItems, sale.additionalFees),
-  ...activityStatements(sale),
+  ...buildActivitySqls(sale),
 ]

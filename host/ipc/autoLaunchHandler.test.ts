@@ -2,9 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { initAutoLaunch } from '@/host/autoLaunch'
 import { isOpenAtLogin, setOpenAtLogin } from '@/shell/autostart'
 import { openTestStore } from '@/testing/database'
-import { getAutoLaunch, initAutoLaunch, setAutoLaunch } from './autoLaunch'
+import { autoLaunchHandlers } from './autoLaunchHandler'
+
+const { 'auto-launch:get': get, 'auto-launch:set': set } = autoLaunchHandlers
 
 let store: ReturnType<typeof openTestStore>
 let config: string
@@ -24,8 +27,8 @@ const setting = "settings WHERE key = 'auto_launch'"
 
 test('a store of its own folder keeps the choice and leaves the system alone', async () => {
   store.db.exec(`DELETE FROM ${setting}`)
-  expect(await getAutoLaunch()).toEqual({ success: true, enabled: true })
-  expect(await setAutoLaunch(false)).toEqual({
+  expect(await get()).toEqual({ success: true, enabled: true })
+  expect(await set(false)).toEqual({
     success: true,
     devSkipped: true,
     message: '开发环境仅保存偏好，未写注册表',
@@ -35,7 +38,7 @@ test('a store of its own folder keeps the choice and leaves the system alone', a
     type: 'boolean',
     description: '开机自动启动',
   })
-  expect(await getAutoLaunch()).toEqual({ success: true, enabled: false })
+  expect(await get()).toEqual({ success: true, enabled: false })
   expect(await isOpenAtLogin()).toBe(false)
 })
 
@@ -47,15 +50,15 @@ test.runIf(process.platform === 'linux')(
     expect(await isOpenAtLogin()).toBe(true)
 
     await setOpenAtLogin(false)
-    expect(await getAutoLaunch()).toEqual({ success: true, enabled: true })
+    expect(await get()).toEqual({ success: true, enabled: true })
     expect(await isOpenAtLogin()).toBe(true)
 
-    expect(await setAutoLaunch(false)).toEqual({ success: true, message: '已禁用开机自动启动' })
+    expect(await set(false)).toEqual({ success: true, message: '已禁用开机自动启动' })
     expect(await isOpenAtLogin()).toBe(false)
 
     // The settings page writes words where the host writes digits.
     store.db.exec(`UPDATE settings SET value = 'true' WHERE key = 'auto_launch'`)
-    expect(await getAutoLaunch()).toEqual({ success: true, enabled: true })
+    expect(await get()).toEqual({ success: true, enabled: true })
     expect(await isOpenAtLogin()).toBe(true)
   },
 )
