@@ -1,5 +1,6 @@
 import { onScopeDispose } from 'vue'
 import { leaveToStaff } from '@/ui/core/actions'
+import { printForgottenTickets } from '@/ui/core/printing/kitchenTickets'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { tellForgottenPayments } from '@/ui/core/unbookedPayments'
 
@@ -22,6 +23,7 @@ export function useStaffWarnings(): void {
   const look = () =>
     void Promise.all([tellForgottenPayments(), tellBackupFailure()]).catch(console.error)
   look()
+  printForgottenTickets().catch(console.error)
   const timer = setInterval(look, LOOK_EVERY)
   onScopeDispose(() => clearInterval(timer))
 }

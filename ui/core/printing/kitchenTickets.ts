@@ -1,13 +1,18 @@
 import { messageOf } from '@/common/error'
 import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
-import { localNow } from '@/common/time'
+import { formatLocalDateTime, localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
+import {
+  isOnlineOrder,
+  isUnreturned,
+  readOrderLines,
+  type StoredLine,
+} from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import {
   generateKitchenHtml,
@@ -15,7 +20,7 @@ import {
   noticeHtml,
   type KitchenNotice,
 } from '@/ui/lib/printing/kitchenTicket'
-import { marksFor } from '@/ui/lib/sql'
+import { isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
 import { dispatchPrint, printCopies, printWithHistory } from './printJobs'
 import { defaultPrinter, getCustomerNoLabel, getDefaultTemplate, type Printer } from './printSetup'
@@ -242,4 +247,31 @@ async function printTicket(
     console.error('厨房单自动打印失败:', error)
     return missed(orderNo, messageOf(error))
   }
+}
+
+const MINUTE = 60_000
+
+/**
+ * Prints the tickets that a power cut kept from beginning: a ticket that began is in the history, and
+ * a store that has printed none before needs none now.
+ */
+export async function printForgottenTickets(): Promise<void> {
+  if (!(await getKitchenPrinter())) return
+  const [from, to] = [30, 0.2].map((minutes) =>
+    formatLocalDateTime(new Date(Date.now() - minutes * MINUTE)),
+  )
+  const reply = await dbQuery<{ order_no: string; remark: string | null }>(
+    `SELECT order_no, remark FROM orders o
+     WHERE status IN ('confirmed', 'completed') AND order_time BETWEEN ? AND ?
+       AND EXISTS (SELECT 1 FROM order_items
+                   WHERE order_no = o.order_no AND ${isUnreturnedSql}
+                     AND COALESCE(kitchen_printed, 0) = 0)
+       AND NOT EXISTS (SELECT 1 FROM print_history
+                       WHERE order_no = o.order_no AND print_type = 'kitchen')
+       AND EXISTS (SELECT 1 FROM order_items WHERE kitchen_printed_at < o.order_time)`,
+    [from, to],
+  )
+  if (!reply.success) throw new Error(reply.error)
+  for (const order of reply.data)
+    if (!isOnlineOrder(order)) await autoPrintKitchenOrder(order.order_no, order.remark ?? '')
 }
