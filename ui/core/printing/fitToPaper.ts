@@ -8,6 +8,7 @@ export function fitToPaper(label: string): string {
   const last = body.lastElementChild
   if (!last) return label
   const box = document.createElement('div')
+  // As on paper: the fonts also depend on the language of the page around.
   box.style.cssText = 'all: initial; position: fixed; visibility: hidden; overflow-wrap: break-word'
   const smaller = document.createElement('style')
   // In a shadow tree, the label's rules and those around it do not reach each other.
