@@ -53,6 +53,17 @@ async function printedBlackBlock() {
   return false
 }
 
+/** Sells the first dish, up to the question for a receipt. */
+async function sell() {
+  await goTo('/cashier')
+  await press('外带')
+  await click('.card')
+  await app.page.waitForSelector('[data-test="amount-due"]::-p-text(¥28.00)')
+  await key('F10')
+  await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
+  await app.page.keyboard.press('Enter')
+}
+
 const closed = () =>
   app.page.waitForFunction(() =>
     [...document.querySelectorAll('.el-overlay')].every((each) => !each.checkVisibility()),
@@ -156,13 +167,7 @@ test.runIf(hasTestPrinter())(
     await save()
 
     await run(`INSERT INTO dishes (name, price) VALUES ('牛肉面', 28)`)
-    await goTo('/cashier')
-    await press('外带')
-    await click('.card')
-    await app.page.waitForSelector('[data-test="amount-due"]::-p-text(¥28.00)')
-    await key('F10')
-    await app.page.waitForSelector('input[aria-label="实收金额"]:focus')
-    await app.page.keyboard.press('Enter')
+    await sell()
     await press('打印')
     await says('打印成功')
     expect(await printedBlackBlock()).toBe(true)
@@ -175,6 +180,24 @@ test.runIf(hasTestPrinter())(
     await says('成功 1 | 失败 0')
   },
 )
+
+test.runIf(hasTestPrinter())('a label keeps its last line below a long name', async () => {
+  const content = { showDishName: true, dishNameSize: 16, showPrice: true, priceSize: 28 }
+  const layout = { labelWidth: 50, labelHeight: 30, content: { ...content, pricePrefix: '███' } }
+  await run(
+    `UPDATE print_templates SET template_data = '${JSON.stringify(layout)}' WHERE type = 'label' AND is_default = 1`,
+    `INSERT INTO printers (name, type, status, device_name) VALUES ('杯贴', 'label', 1, 'Front')`,
+    `REPLACE INTO settings (key, value) VALUES ('auto_print_label', 'true')`,
+    'DELETE FROM dishes',
+    `INSERT INTO dishes (name, price) VALUES ('${'珍珠奶茶'.repeat(7)}', 28)`,
+  )
+  await sell()
+  await press('不打印')
+  await expect
+    .poll(() => query(`SELECT status FROM print_history WHERE print_type = 'label'`))
+    .toEqual([{ status: 'success' }])
+  expect(await printedBlackBlock()).toBe(true)
+})
 
 test('a template is saved as it was opened, and its markup stays text in its preview', async () => {
   const attack = `</style><style>body{display:none}</style><img src=x onerror="window.ran=1">`

@@ -5,6 +5,8 @@ import { openPageBridge } from '@/testing/pageBridge'
 import { promptPrintReceipt } from './receipts'
 
 vi.mock('element-plus', () => import('@/testing/messages'))
+// It measures in a real page.
+vi.mock('./fitToPaper', () => ({ fitToPaper: (label: string) => label }))
 
 let db: Connection
 const label = vi.fn()

@@ -2,6 +2,7 @@ import { messageOf } from '@/common/error'
 import { createLogger } from '@/ui/core/log'
 import { parseTemplate, type PrintedLine, type PrintedOrder } from '@/ui/lib/printing/documents'
 import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
+import { fitToPaper } from './fitToPaper'
 import { printWithHistory } from './printJobs'
 import { getActivePrinter, getCustomerNoLabel, getDefaultTemplate } from './printSetup'
 
@@ -41,7 +42,7 @@ export async function printLabels(order: PrintedOrder, lines: SoldLine[]): Promi
   const missing: string[] = []
   let reason: string | undefined
   for (const line of lines) {
-    const html = generateLabelHtml(order, line, template, customerNoLabel)
+    const html = fitToPaper(generateLabelHtml(order, line, template, customerNoLabel))
     log.debug('========== 顾客标签打印内容 ==========', orderNo, html)
     let failed = 0
     for (let label = 0; label < copies * piecesOf(line); label++) {

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { fitToPaper } from '@/ui/core/printing/fitToPaper'
 import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import { generateLabelHtml } from '@/ui/lib/printing/label'
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
@@ -18,7 +19,7 @@ function documentOf({ type, template_data }: StoredTemplate, storeName: string):
   if (type === 'receipt')
     return generateReceiptHtml(previewOrder(), previewLines, template, storeName)
   if (type === 'kitchen') return generateKitchenHtml(previewOrder(), previewLines, template)
-  return generateLabelHtml(previewOrder(), previewLines[0], template)
+  return fitToPaper(generateLabelHtml(previewOrder(), previewLines[0], template))
 }
 
 /** The style of a printed page, for a box on the screen. Only a label keeps its size there. */
