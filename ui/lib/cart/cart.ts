@@ -40,9 +40,9 @@ export interface ResumedOrder {
   frozenFees?: FeeRule[]
 }
 
-/** Dishes that were never stored and stood on the till for hours, overnight as a rule. */
+/** Dishes that were never stored and were forgotten on the till: the next order is not of their time. */
 export const isLeftOver = (cart: CartState): boolean =>
-  !cart.resumedOrderNo && Date.now() - beginningOf(cart).getTime() > DAY_MS / 4
+  !cart.resumedOrderNo && Date.now() - beginningOf(cart).getTime() > DAY_MS / 24
 
 /** A line without its stored order: neither printed nor served. */
 export function asNewLine(line: CartLine): CartLine {

@@ -46,7 +46,7 @@ function fitTo(discount: number, shares: Attribution[]) {
   const total = sum()
   if (total <= 0) return
   const scale = atLeast(discount, total) ? 1 : discount / total
-  const given = Math.min(discount, roundTo(total))
+  const given = roundTo(Math.min(discount, total))
   for (const share of shares) share.discount_amount = roundTo(share.discount_amount * scale)
   const largest = shares.reduce((a, b) => (b.discount_amount > a.discount_amount ? b : a))
   largest.discount_amount = roundTo(largest.discount_amount + given - sum())

@@ -31,6 +31,12 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     '原价¥150.00 满150减30-¥30.00 折扣（9折）-¥15.00 实付¥105.00',
   ],
   [
+    'promotions that were rounded one by one',
+    { promotions: [{ name: '午市', amount: 45.01 }, off30], final_amount: 74.98 },
+    [dish(150)],
+    '原价¥150.00 午市-¥45.02 满150减30-¥30.00 实付¥74.98',
+  ],
+  [
     'a table, which knows of no promotion',
     { discount_rate: 9, discount_amount: 15, final_amount: 120 },
     [dish(150)],

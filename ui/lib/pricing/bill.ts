@@ -135,13 +135,18 @@ export function composeBill<Line extends BilledLine>(
   ]
 
   // The order's discount and its promotions are stored also when they were not given. They are
-  // named when they explain the rest, but for the fen by which each line is rounded.
+  // named when they explain the rest, but for the fen by which each line is rounded: these fall on the
+  // order's discount, or else on the largest promotion.
   const { promotions = [] } = order
   const discountFen = toFen(order.discount_amount)
   const explains = (fen: number) => Math.abs(unexplained - fen) <= lines.length
   const isDiscounted = discountFen > 0 && explains(sumFen(promotions) + discountFen)
-  const given = isDiscounted || explains(sumFen(promotions)) ? promotions : []
-  const reductions = given.flatMap(({ name, amount }) => takeOff(name, toFen(amount)))
+  const given = (isDiscounted || explains(sumFen(promotions)) ? promotions : []).map(
+    ({ name, amount }) => ({ name, fen: toFen(amount) }),
+  )
+  const [largest] = given.toSorted((a, b) => b.fen - a.fen)
+  if (largest?.fen > 0 && !isDiscounted) largest.fen += unexplained - sumFen(promotions)
+  const reductions = given.flatMap(({ name, fen }) => takeOff(name, fen))
   const restLabel = isDiscounted && namesDiscount ? discountLabel(order) : '优惠'
   reductions.push(...takeOff(restLabel, unexplained))
 
