@@ -21,9 +21,10 @@ export function useStaffWarnings(): void {
   }
 
   const look = () =>
-    void Promise.all([tellForgottenPayments(), tellBackupFailure()]).catch(console.error)
+    void Promise.all([tellForgottenPayments(), printForgottenTickets(), tellBackupFailure()]).catch(
+      console.error,
+    )
   look()
-  printForgottenTickets().catch(console.error)
   const timer = setInterval(look, LOOK_EVERY)
   onScopeDispose(() => clearInterval(timer))
 }

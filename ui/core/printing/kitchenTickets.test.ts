@@ -137,22 +137,24 @@ test('somebody is told of a return that the kitchen does not hear of', async () 
   expect(told).toEqual(['退菜通知没有打印：鲈鱼 x1、可乐 x2。请通知后厨，并检查打印机'])
 })
 
-test('a sale whose ticket a power cut kept from beginning is cooked after the next start', async () => {
+test('a sale whose ticket a power cut kept from being printed is cooked after the next start', async () => {
+  const request = (_name: string, _options: object, work: (lock: object) => unknown) => work({})
+  vi.stubGlobal('navigator', { locks: { request } })
   const ago = (minutes: number) => formatLocalDateTime(new Date(Date.now() - minutes * 60_000))
   const paid = (order: string, minutes: number) =>
     db.exec(`INSERT INTO orders (order_no, status, order_time)
       VALUES ('${order}', 'completed', '${ago(minutes)}');
       INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
       SELECT id, order_no, '生蚝', 33.3, 1 FROM orders WHERE order_no = '${order}'`)
-  for (const [order, minutes] of Object.entries({ CUT: 2, TOLD: 3, OLD: 90 })) paid(order, minutes)
-  db.exec(
-    "INSERT INTO print_history (print_type, order_no, status) VALUES ('kitchen', 'TOLD', 'failed')",
-  )
+  const sold = { CUT: 2, TRIED: 2, TOLD: 3, OLD: 90, NEW: 0 }
+  for (const [order, minutes] of Object.entries(sold)) paid(order, minutes)
+  db.exec(`INSERT INTO print_history (print_type, order_no, status)
+    VALUES ('kitchen', 'TRIED', 'pending'), ('kitchen', 'TOLD', 'failed')`)
   await printForgottenTickets()
   expect(jobs).toEqual([])
 
   db.exec(`UPDATE order_items SET kitchen_printed_at = '${ago(600)}' WHERE id = 1`)
   await printForgottenTickets()
   await printForgottenTickets()
-  expect(jobs.map(({ orderData }) => orderData?.orderNo)).toEqual(['CUT'])
+  expect(jobs.map(({ orderData }) => orderData?.orderNo)).toEqual(['CUT', 'TRIED'])
 })

@@ -252,26 +252,30 @@ async function printTicket(
 const MINUTE = 60_000
 
 /**
- * Prints the tickets that a power cut kept from beginning: a ticket that began is in the history, and
- * a store that has printed none before needs none now.
+ * Prints the tickets that a power cut kept from being printed: what came of every other one is in the
+ * history. A store that has printed none before needs none now.
  */
 export async function printForgottenTickets(): Promise<void> {
-  if (!(await getKitchenPrinter())) return
-  const [from, to] = [30, 0.2].map((minutes) =>
-    formatLocalDateTime(new Date(Date.now() - minutes * MINUTE)),
-  )
-  const reply = await dbQuery<{ order_no: string; remark: string | null }>(
-    `SELECT order_no, remark FROM orders o
-     WHERE status IN ('confirmed', 'completed') AND order_time BETWEEN ? AND ?
-       AND EXISTS (SELECT 1 FROM order_items
-                   WHERE order_no = o.order_no AND ${isUnreturnedSql}
-                     AND COALESCE(kitchen_printed, 0) = 0)
-       AND NOT EXISTS (SELECT 1 FROM print_history
-                       WHERE order_no = o.order_no AND print_type = 'kitchen')
-       AND EXISTS (SELECT 1 FROM order_items WHERE kitchen_printed_at < o.order_time)`,
-    [from, to],
-  )
-  if (!reply.success) throw new Error(reply.error)
-  for (const order of reply.data)
-    if (!isOnlineOrder(order)) await autoPrintKitchenOrder(order.order_no, order.remark ?? '')
+  // Every window looks for them.
+  await navigator.locks.request('forgotten tickets', { ifAvailable: true }, async (lock) => {
+    if (!lock || !(await getKitchenPrinter())) return
+    const [from, to] = [30, 1].map((minutes) =>
+      formatLocalDateTime(new Date(Date.now() - minutes * MINUTE)),
+    )
+    const reply = await dbQuery<{ order_no: string; remark: string | null }>(
+      `SELECT order_no, remark FROM orders o
+       WHERE status IN ('confirmed', 'completed') AND order_time BETWEEN ? AND ?
+         AND EXISTS (SELECT 1 FROM order_items
+                     WHERE order_no = o.order_no AND ${isUnreturnedSql}
+                       AND COALESCE(kitchen_printed, 0) = 0)
+         AND NOT EXISTS (SELECT 1 FROM print_history
+                         WHERE order_no = o.order_no AND print_type = 'kitchen'
+                           AND status <> 'pending')
+         AND EXISTS (SELECT 1 FROM order_items WHERE kitchen_printed_at < o.order_time)`,
+      [from, to],
+    )
+    if (!reply.success) throw new Error(reply.error)
+    for (const order of reply.data)
+      if (!isOnlineOrder(order)) await autoPrintKitchenOrder(order.order_no, order.remark ?? '')
+  })
 }
