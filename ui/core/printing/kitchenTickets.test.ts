@@ -157,4 +157,5 @@ test('a sale whose ticket a power cut kept from being printed is cooked after th
   await printForgottenTickets()
   await printForgottenTickets()
   expect(jobs.map(({ orderData }) => orderData?.orderNo)).toEqual(['CUT', 'TRIED'])
+  expect(told).toEqual([expect.stringContaining('订单 TOLD 的厨房单没有打印')])
 })

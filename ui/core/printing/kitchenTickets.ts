@@ -134,12 +134,17 @@ async function missed(orderNo: string, reason: string): Promise<KitchenResult> {
   return { printed: false, reason }
 }
 
+const printerFailed = '厨房打印机全部失败（断电/缺纸/离线）'
+
 interface TicketQueue {
   last: Promise<KitchenResult>
   /** What its tickets have brought to the kitchen. */
   sent: PrintedLine[]
 }
 const tickets = new Map<string, TicketQueue>()
+
+/** The orders whose ticket this window has sent, and told of if it failed. */
+const handled = new Set<string>()
 
 /** The order's last ticket, for as long as it is printing or waits for its turn. */
 export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
@@ -149,6 +154,7 @@ export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
  * They stay marked open until a copy is out, so the tickets of one order take turns.
  */
 export function autoPrintKitchenOrder(orderNo: string, remark?: string): Promise<KitchenResult> {
+  handled.add(orderNo)
   const sent = tickets.get(orderNo)?.sent ?? []
   const ticket: Promise<KitchenResult> = Promise.resolve(ticketUnderWay(orderNo))
     .then(() => printTicket(orderNo, sent, remark))
@@ -234,7 +240,7 @@ async function printTicket(
     log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
     if (!success) {
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
-      return missed(orderNo, '厨房打印机全部失败（断电/缺纸/离线）')
+      return missed(orderNo, printerFailed)
     }
     endWarning(orderNo)
     sent.push(...unprinted)
@@ -252,8 +258,8 @@ async function printTicket(
 const MINUTE = 60_000
 
 /**
- * Prints the tickets that a power cut kept from being printed: what came of every other one is in the
- * history. A store that has printed none before needs none now.
+ * After a power cut: prints the tickets that it kept from being printed, and tells once more of those
+ * that had failed. A store that has printed none before needs none now.
  */
 export async function printForgottenTickets(): Promise<void> {
   // Every window looks for them.
@@ -262,20 +268,27 @@ export async function printForgottenTickets(): Promise<void> {
     const [from, to] = [30, 1].map((minutes) =>
       formatLocalDateTime(new Date(Date.now() - minutes * MINUTE)),
     )
-    const reply = await dbQuery<{ order_no: string; remark: string | null }>(
-      `SELECT order_no, remark FROM orders o
+    const reply = await dbQuery<{ order_no: string; remark: string | null; has_failed: number }>(
+      `SELECT order_no, remark,
+              EXISTS (SELECT 1 FROM print_history WHERE order_no = o.order_no
+                      AND print_type = 'kitchen' AND status = 'failed') AS has_failed
+       FROM orders o
        WHERE status IN ('confirmed', 'completed') AND order_time BETWEEN ? AND ?
          AND EXISTS (SELECT 1 FROM order_items
                      WHERE order_no = o.order_no AND ${isUnreturnedSql}
                        AND COALESCE(kitchen_printed, 0) = 0)
          AND NOT EXISTS (SELECT 1 FROM print_history
                          WHERE order_no = o.order_no AND print_type = 'kitchen'
-                           AND status <> 'pending')
+                           AND status = 'success')
          AND EXISTS (SELECT 1 FROM order_items WHERE kitchen_printed_at < o.order_time)`,
       [from, to],
     )
     if (!reply.success) throw new Error(reply.error)
-    for (const order of reply.data)
-      if (!isOnlineOrder(order)) await autoPrintKitchenOrder(order.order_no, order.remark ?? '')
+    for (const order of reply.data) {
+      if (handled.has(order.order_no) || isOnlineOrder(order)) continue
+      handled.add(order.order_no)
+      if (order.has_failed) await missed(order.order_no, printerFailed)
+      else await autoPrintKitchenOrder(order.order_no, order.remark ?? '')
+    }
   })
 }
