@@ -101,7 +101,7 @@ type KitchenResult =
   | { printed: true }
   | { printed: false; reason: string }
 
-/** What closes the warnings that are on screen, by order. */
+/** What closes the warning of an order. It is kept until the ticket is out, whoever closed it. */
 const warnings = new Map<string, () => void>()
 
 function endWarning(orderNo: string) {
@@ -143,9 +143,6 @@ interface TicketQueue {
 }
 const tickets = new Map<string, TicketQueue>()
 
-/** The orders whose ticket this window has sent, and told of if it failed. */
-const handled = new Set<string>()
-
 /** The order's last ticket, for as long as it is printing or waits for its turn. */
 export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
 
@@ -154,7 +151,6 @@ export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
  * They stay marked open until a copy is out, so the tickets of one order take turns.
  */
 export function autoPrintKitchenOrder(orderNo: string, remark?: string): Promise<KitchenResult> {
-  handled.add(orderNo)
   const sent = tickets.get(orderNo)?.sent ?? []
   const ticket: Promise<KitchenResult> = Promise.resolve(ticketUnderWay(orderNo))
     .then(() => printTicket(orderNo, sent, remark))
@@ -285,8 +281,7 @@ export async function printForgottenTickets(): Promise<void> {
     )
     if (!reply.success) throw new Error(reply.error)
     for (const order of reply.data) {
-      if (handled.has(order.order_no) || isOnlineOrder(order)) continue
-      handled.add(order.order_no)
+      if (warnings.has(order.order_no) || isOnlineOrder(order)) continue
       if (order.has_failed) await missed(order.order_no, printerFailed)
       else await autoPrintKitchenOrder(order.order_no, order.remark ?? '')
     }

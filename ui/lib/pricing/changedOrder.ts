@@ -33,7 +33,10 @@ async function readReductions(query: QueryRows, order: AmountOrder) {
           id: line.dish_id ?? 0,
           category_id: line.category_id ?? null,
         })),
-        ...{ currentMember, discountRate, selectedCoupon: null, orderTime },
+        currentMember,
+        discountRate,
+        selectedCoupon: null,
+        orderTime,
       },
       promotions,
     )
