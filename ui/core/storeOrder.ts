@@ -2,7 +2,8 @@ import type { GuardedStatement } from '@/common/sql'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { dbQuery, dbTransaction } from './database'
-import { callOffDishes, readKnownDishes, type KnownDishes } from './printing/kitchenTickets'
+import { callOffDishes } from './printing/kitchenNotices'
+import { readKnownDishes, type KnownDishes } from './printing/kitchenTickets'
 
 /**
  * Orders whose write failed without being refused, with their dishes before it: it may be only the

@@ -87,10 +87,10 @@ export const presentMemberId = (id: Id | null | undefined): SqlExpression => ({
   params: [id ?? null],
 })
 
-/** The condition on `orders` for those that are neither paid nor cancelled. */
-/** Those from the online inbox: `isOnlineOrder`. */
+/** The condition on `orders` for those from the online inbox: `isOnlineOrder`. */
 export const isOnlineSql = `remark LIKE '[在线%'`
 
+/** Those that are neither paid nor cancelled. */
 export const isOpenSql = `status IN ('pending', 'confirmed')`
 
 /** Those that were paid and not wholly refunded. */

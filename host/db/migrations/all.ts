@@ -65,6 +65,7 @@ import { up as up063 } from './063_cloud_image_map'
 import { up as up064 } from './064_order_items_stock_deducted'
 import { up as up065 } from './065_weigh_decimal'
 import { up as up066 } from './066_member_delete_manager_backfill'
+import { up as up067 } from './067_unfinished_work'
 
 export type Migration = readonly [name: string, up: (db: Connection) => void]
 
@@ -136,4 +137,5 @@ export const migrations: readonly Migration[] = [
   ['064_order_items_stock_deducted', up064],
   ['065_weigh_decimal', up065],
   ['066_member_delete_manager_backfill', up066],
+  ['067_unfinished_work', up067],
 ]

@@ -3,12 +3,8 @@ import { formatLocalDateTime } from '@/common/time'
 import type { Connection, Row } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
 import { openPageBridge } from '@/testing/pageBridge'
-import {
-  autoPrintKitchenOrder,
-  printForgottenTickets,
-  printKitchenNotice,
-  printReturnNotice,
-} from './kitchenTickets'
+import { printKitchenNotice, printReturnNotice } from './kitchenNotices'
+import { autoPrintKitchenOrder, printForgottenTickets } from './kitchenTickets'
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => ({

@@ -1,12 +1,9 @@
 import { messageOf } from '@/common/error'
-import { sameId, type Id } from '@/common/id'
-import { roundQuantity } from '@/common/money'
+import type { Id } from '@/common/id'
 import { formatLocalDateTime, localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
-import { getCurrentOperatorName } from '@/ui/core/staff/user'
-import type { CartLine } from '@/ui/lib/orders/cartLine'
 import {
   isOnlineOrder,
   isUnreturned,
@@ -14,15 +11,10 @@ import {
   type StoredLine,
 } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
-import {
-  generateKitchenHtml,
-  kitchenLines,
-  noticeHtml,
-  type KitchenNotice,
-} from '@/ui/lib/printing/kitchenTicket'
+import { generateKitchenHtml, kitchenLines } from '@/ui/lib/printing/kitchenTicket'
 import { isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
-import { dispatchPrint, printCopies, printWithHistory } from './printJobs'
+import { dispatchPrint, printCopies } from './printJobs'
 import { defaultPrinter, getCustomerNoLabel, getDefaultTemplate, type Printer } from './printSetup'
 
 const log = createLogger('KitchenPrint')
@@ -47,53 +39,6 @@ export async function markKitchenPrinted(orderNo: string, lineIds: Id[] = []) {
   )
   if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
   return reply
-}
-
-interface NoticeRequest {
-  title: string
-  lines?: string[]
-  orderNo?: string | null
-}
-
-/** Answers false when a printer should have brought it to the kitchen, and did not. */
-export async function printKitchenNotice({
-  title,
-  lines = [],
-  orderNo,
-}: NoticeRequest): Promise<boolean> {
-  try {
-    // Behind the ticket that it corrects.
-    if (orderNo) await ticketUnderWay(orderNo)
-    const printer = await getKitchenPrinter()
-    if (!printer) {
-      log.debug('未配置厨房打印机，跳过通知单打印')
-      return true
-    }
-    const tableNo = await getTableNumberByOrderNo(orderNo)
-    const notice: KitchenNotice = {
-      title,
-      lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
-      timeText: localNow(),
-    }
-    const { success } = await printWithHistory(
-      { printer, printType: 'kitchen', contentType: 'notice', orderNo, tableNo },
-      () => dispatchPrint({ printer, printType: 'notice', html: noticeHtml(notice), notice }),
-    )
-    log.debug(`厨房通知单：${title}, 成功: ${success}`)
-    return success
-  } catch (error) {
-    console.error('厨房通知单打印失败:', error)
-    return false
-  }
-}
-
-export const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
-
-/** `dishes` are names with their quantities. */
-export async function printReturnNotice(orderNo: string, dishes: string[], reason: string) {
-  const lines = [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()]
-  if (await printKitchenNotice({ title: '退菜通知', orderNo, lines })) return
-  leaveToStaff(`退菜通知没有打印：${dishes.join('、')}。请通知后厨，并检查打印机`)
 }
 
 type KitchenResult =
@@ -170,20 +115,6 @@ export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => 
   sent: tickets.get(orderNo)?.sent ?? [],
   lines: (await readOrderLines(dbQuery, orderNo)).filter(isUnreturned),
 })
-
-/** Tells the kitchen which of the dishes that it has are gone from the order. */
-export async function callOffDishes(orderNo: string, known: KnownDishes, left: CartLine[]) {
-  await ticketUnderWay(orderNo)
-  const dishes = known.lines.flatMap((line) => {
-    const received = line.kitchen_printed ? line : known.sent.find(({ id }) => sameId(id, line.id))
-    const kept = left.find(({ order_item_id }) => sameId(order_item_id, line.id))
-    // A corrected weight is no returned portion.
-    if (!received || (kept && line.is_weight)) return []
-    const gone = roundQuantity(received.quantity - (kept?.quantity ?? 0))
-    return gone > 0 ? `${line.dish_name} x${gone}` : []
-  })
-  if (dishes.length) await printReturnNotice(orderNo, dishes, `收银台修改了订单 ${orderNo}`)
-}
 
 async function printTicket(
   orderNo: string,

@@ -7,11 +7,11 @@ import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import {
-  autoPrintKitchenOrder,
   byOperator,
   printKitchenNotice,
   printReturnNotice,
-} from '@/ui/core/printing/kitchenTickets'
+} from '@/ui/core/printing/kitchenNotices'
+import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
