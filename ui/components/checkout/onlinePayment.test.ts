@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import type { PaymentResult } from '@/host/bridge/events'
+import { hearWarnings } from '@/testing/warnings'
 import { useBarcodePayment } from './useBarcodePayment'
 import type { PaidOnline } from './useCheckout'
 import { useQrPayment } from './useQrPayment'
@@ -15,6 +16,7 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: () => answer.confirm(), close: () => {} },
   }
 })
+hearWarnings((message) => told.push(message))
 vi.mock('qrcode', () => ({ toDataURL: async (text: string) => `picture of ${text}` }))
 
 type Status = PaymentResult['status']

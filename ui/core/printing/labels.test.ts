@@ -44,15 +44,11 @@ test('a label that did not come out is told of, and so is a store that can print
   declined.push('是否需要打印小票')
   label.mockResolvedValueOnce({ success: false, error: '缺纸' })
   await promptPrintReceipt('R1', { labels: true })
-  expect(told.at(-1)).toEqual(
-    expect.objectContaining({ message: '标签没有打印：拿铁 x1。缺纸', duration: 0 }),
-  )
+  expect(told.at(-1)).toBe('标签没有打印：拿铁 x1。缺纸')
 
   db.exec(`UPDATE printers SET device_name = '', print_mode = 'escpos'`)
   label.mockClear()
   await promptPrintReceipt('R1', { labels: true })
   expect(label).not.toHaveBeenCalled()
-  expect(told.at(-1)).toEqual(
-    expect.objectContaining({ message: expect.stringContaining('没有可用的标签打印机') }),
-  )
+  expect(told.at(-1)).toContain('没有可用的标签打印机')
 })

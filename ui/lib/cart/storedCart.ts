@@ -27,6 +27,7 @@ import {
   type SqlRow,
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
+import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
 
 /** Why the cart can't be placed or paid yet, or null. */
@@ -126,6 +127,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
 export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'confirmed', takenMessage),
   ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
+  noteKitchenTicket(order.orderNo),
 ]
 
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
