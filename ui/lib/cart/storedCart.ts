@@ -28,7 +28,8 @@ import {
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
-import { emptyCart, type CartState, type ResumedOrder } from './cart'
+import { emptyCart, endWithLastDish, type CartState, type ResumedOrder } from './cart'
+import { orderFace } from './orderFace'
 
 /** Why the cart can't be placed or paid yet, or null. */
 export function findMissingChoice(cart: CartState): string | null {
@@ -86,6 +87,7 @@ function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlR
     service_fee: roundTo(price.serviceFeeAmount),
     wipe_zero_amount: roundTo(cart.wipeZeroAmount),
     final_amount: roundTo(price.finalAmount),
+    pay_method: cart.isFreeOrder ? 'free' : null,
     status,
     order_time: cart.orderTime ?? order.now,
     updated_at: order.now,
@@ -130,8 +132,14 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   noteKitchenTicket(order.orderNo),
 ]
 
-export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
-  storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表')
+/** The kitchen cooks for it, and hears of its dishes also when it is held. */
+export const isInKitchen = ({ resumedOrderStatus, cartItems }: CartState): boolean =>
+  resumedOrderStatus === 'confirmed' || cartItems.some((line) => line.kitchen_printed)
+
+export const holdOrderStatements = (order: StoredCart): GuardedStatement[] => [
+  ...storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表'),
+  ...(isInKitchen(order.cart) ? [noteKitchenTicket(order.orderNo)] : []),
+]
 
 /** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */
 export const clearedTooLateMessage = '订单状态已变化（可能已结账），无法清空'
@@ -172,13 +180,18 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     guestCount: order.guestCount || 1,
     discountRate: order.discountRate,
     wipeZeroAmount: order.wipeZero,
+    isFreeOrder: !!order.isFreeOrder,
     orderTime: order.orderTime ?? null,
     resumedOrderNo: order.orderNo,
     resumedOrderId: order.orderId,
     resumedUpdatedAt: order.updatedAt ?? null,
     resumedOrderStatus: order.orderStatus,
+    resumedCustomerNo: order.customerNo ?? null,
     frozenFees: order.frozenFees ?? [],
   })
+  if (!order.items.length) endWithLastDish(cart)
+  cart.resumedFace = orderFace(cart)
+  cart.fullGiftId = cart.resumedFace.fullGift ?? null
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
   }
