@@ -126,6 +126,8 @@ test('a code that was paid during a power cut is told of until somebody closes t
   await signInAs(app.page, '收银员')
   await says(warning)
   // Another test has left one too.
-  await app.page.$$eval('i.el-message__closeBtn', (all) => all.forEach((each) => each.click()))
+  await app.page.$$eval('[aria-label="关闭提示"]', (all) =>
+    all.forEach((each) => (each as HTMLElement).click()),
+  )
   await eventually(async () => (await open()).length === 0, 'the payment to be settled')
 })

@@ -93,7 +93,9 @@ test('a store that has switched off its kitchen printers is told, and cooks noth
   db.exec('UPDATE printers SET status = 0 WHERE id = 902')
   expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
   await autoPrintKitchenOrder('R1')
-  expect(told).toEqual([expect.stringContaining('厨房打印机均已停用，后厨没有收到本单')])
+  expect(told).toEqual([
+    expect.objectContaining({ message: expect.stringMatching(/^桌台 A01 的菜品没有送到后厨/) }),
+  ])
   db.exec(`UPDATE printers SET status = 1 WHERE id = 902;
     INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
     VALUES (901, 'R1', '可乐', 6, 1)`)

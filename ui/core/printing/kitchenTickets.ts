@@ -1,6 +1,6 @@
+import { ElMessage } from 'element-plus'
 import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
-import { refuse } from '@/ui/core/actions'
 import { dbGet, dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { announceTables } from '@/ui/core/tableChanges'
@@ -13,7 +13,12 @@ import {
   markSoldWithoutTicket,
 } from '@/ui/lib/printing/missedTickets'
 import { isKitchenPrinterSql, noteUnfinished } from '@/ui/lib/unfinishedWork'
-import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
+import {
+  buildPrintOrderData,
+  getTableNumberByOrderNo,
+  guestsOfOrder,
+  type OrderToPrint,
+} from './orderData'
 import { dispatchPrint, printCopies } from './printJobs'
 import { defaultPrinter, getCustomerNoLabel, getDefaultTemplate, type Printer } from './printSetup'
 
@@ -94,9 +99,10 @@ async function tellOfIdlePrinters(orderNo: string) {
   if (!idle.success || !idle.data) return
   const { sql, params } = markSoldWithoutTicket(orderNo)
   const reply = await dbRun(sql, params)
-  if (reply.success && reply.data.changes) {
-    refuse(`${idlePrinters}，后厨没有收到本单。请口头通知后厨，或到「打印管理」启用打印机`)
-  }
+  if (!reply.success || !reply.data.changes) return
+  const message = `${await guestsOfOrder(orderNo)} 的菜品没有送到后厨：${idlePrinters}。请口头通知后厨，并到「打印管理」启用打印机`
+  // Not until it is closed: they may be off for the whole evening.
+  ElMessage.warning({ message, duration: 10_000, showClose: true })
 }
 
 /** The kitchen knows of these dishes, by paper or by word, and is not to cook them again. */

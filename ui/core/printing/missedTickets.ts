@@ -1,4 +1,4 @@
-import { formatLocalDateTime } from '@/common/time'
+import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
 import { fail, leaveToStaff } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { announceTables } from '@/ui/core/tableChanges'
@@ -29,7 +29,7 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
 const advice = '后厨可能没有收到以下菜品。请检查打印机后重新打印；已口头通知后厨的，请关闭本提示'
 
 function describe({ guests, begunAt, dishes, remark }: MissedTicket): string {
-  const time = begunAt.slice(11, 16)
+  const time = begunAt.slice(begunAt.startsWith(getTodayLocalDate()) ? 11 : 5, 16)
   return `${guests}（${time}）：${dishes.join('、')}${remark ? `。备注：${remark}` : ''}`
 }
 
