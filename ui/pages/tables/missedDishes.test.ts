@@ -20,7 +20,10 @@ test('dishes that the kitchen lacks stay on record where they go, and held ones 
   seat(1, 'confirmed', 3)
   seat(2, 'confirmed', 1)
   seat(3, 'pending', 2)
-  runStatements(db, ['N1', 'N2'].map((order) => noteKitchenTicket(order)))
+  runStatements(
+    db,
+    ['N1', 'N2'].map((order) => noteKitchenTicket(order)),
+  )
   db.exec(`UPDATE unfinished_work SET begun_at = '${now}'`)
 
   const part = (id: number) => ({
