@@ -66,7 +66,16 @@ export function autoPrintKitchenOrder(orderNo: string, remark?: string): Promise
     .request(lockOf(orderNo), () => printTicket(orderNo, sent, remark))
     .finally(() => ticketUnderWay(orderNo) === ticket && tickets.delete(orderNo))
   tickets.set(orderNo, { last: ticket, sent })
+  void ticket.then((result) => noteOutcome(orderNo, result))
   return ticket
+}
+
+/** Has the warnings follow. The lock is free by now, under which a ticket still counts as printing. */
+function noteOutcome(orderNo: string, result: KitchenResult) {
+  const hadFailed = failedHere.delete(orderNo)
+  const fails = 'printed' in result && !result.printed
+  if (fails) failedHere.add(orderNo)
+  if (fails || hadFailed) announceTables()
 }
 
 /** An order's dishes before it is stored anew. */
@@ -83,11 +92,9 @@ export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => 
 
 /** Also on record when no transaction has noted it, so that no failure goes unheard. */
 async function missed(orderNo: string, reason: string, remark?: string): Promise<KitchenResult> {
-  failedHere.add(orderNo)
   const { sql, params } = noteUnfinished('kitchen_ticket', orderNo, remark || null)
   const reply = await dbRun(sql, params)
   if (!reply.success) console.error('记录未打印的厨房单失败:', reply.error)
-  announceTables()
   return { printed: false, reason }
 }
 
@@ -101,7 +108,7 @@ async function tellOfIdlePrinters(orderNo: string) {
   const reply = await dbRun(sql, params)
   if (!reply.success || !reply.data.changes) return
   const message = `${await guestsOfOrder(orderNo)} 的菜品没有送到后厨：${idlePrinters}。请口头通知后厨，并到「打印管理」启用打印机`
-  // Not until it is closed: they may be off for the whole evening.
+  // It goes by itself, since they may be off for the whole evening.
   ElMessage.warning({ message, duration: 10_000, showClose: true })
 }
 
@@ -170,7 +177,6 @@ async function printTicket(
     }
     sent.push(...unprinted)
     await receiveDishes(unprinted.map(({ id }) => id))
-    if (failedHere.delete(orderNo)) announceTables()
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
