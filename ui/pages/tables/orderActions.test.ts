@@ -165,7 +165,7 @@ describe('returning', () => {
     await giveBack(2, 1)
     expect(order('A')).toMatchObject({ original_amount: 0, final_amount: 6, status: 'confirmed' })
     expect(await startTableCheckout('A')).toBe(false)
-    expect(room.told.at(-1)).toBe('订单没有可结账的菜品')
+    expect(room.told.at(-1)).toBe('订单没有可结账的菜品，关闭订单请到 收银台 → 取单 → 清空')
   })
 
   test('leaves a weight of three places', async () => {
