@@ -25,7 +25,8 @@ export function openPageBridge(): Connection {
     transaction: (list: GuardedStatement[]) => answer(() => runStatements(db, list)),
   }
   const stored = new Map<string, string>()
-  vi.stubGlobal('window', { mensaro: { db: bridge, events: { on() {} } } })
+  const mensaro = { db: bridge, events: { on() {} }, isClockInDoubt: async () => false }
+  vi.stubGlobal('window', { mensaro })
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),
