@@ -25,7 +25,12 @@ export function openPageBridge(): Connection {
     transaction: (list: GuardedStatement[]) => answer(() => runStatements(db, list)),
   }
   const stored = new Map<string, string>()
-  const mensaro = { db: bridge, events: { on() {} }, isClockInDoubt: async () => false }
+  const mensaro = {
+    db: bridge,
+    events: { on() {} },
+    process: { startedAt: 0 },
+    isClockInDoubt: async () => false,
+  }
   vi.stubGlobal('window', { mensaro })
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
