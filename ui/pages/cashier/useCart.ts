@@ -5,6 +5,7 @@ import { localNow } from '@/common/time'
 import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
+import { useHostEvent } from '@/ui/core/events'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
@@ -12,8 +13,8 @@ import {
   beginNextOrder,
   emptyCart,
   endWithLastDish,
-  holdsUnstored,
   isLeftOver,
+  leaveTable,
   type CartState,
   type ResumedOrder,
 } from '@/ui/lib/cart/cart'
@@ -30,6 +31,7 @@ import {
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
+import { isPartySeated } from '@/ui/lib/cart/resumedOrder'
 import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
@@ -292,21 +294,30 @@ export function useCart(
     beginNextOrder(cart, party)
   }
 
-  async function applyResumedOrder(order: ResumedOrder) {
-    const question = '点菜单中有尚未下单或挂单的菜品，取单后将无法恢复。是否继续？'
-    if (holdsUnstored(cart) && !(await confirmAction(question, { title: '取单' }))) return
+  function applyResumedOrder(order: ResumedOrder) {
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
     succeed('取单成功')
     onEdited()
   }
 
+  /** The next guests at a table must not begin with the order of those who have paid. */
+  async function followParty() {
+    const { currentTable, partyOrderNo } = cart
+    const waits = () =>
+      partyOrderNo === cart.partyOrderNo && !cart.resumedOrderNo && !cart.cartItems.length
+    if (!currentTable || !partyOrderNo || !waits()) return
+    const isSeated = await isPartySeated(dbQuery, currentTable.id, partyOrderNo).catch(() => true)
+    if (!isSeated && waits()) leaveTable(cart)
+  }
+  useHostEvent('table:changed', followParty)
+
   async function restoreCashierCache() {
     const text = localStorage.getItem(savedCartKey)
     if (text === null) return
     const saved = unpackCart(text)
     if (!saved) return localStorage.removeItem(savedCartKey)
-    if (saved.isFreeOrder && !canFreeOrder()) {
+    if (saved.isFreeOrder && !saved.resumedFace?.isFreeOrder && !canFreeOrder()) {
       saved.isFreeOrder = false
       refuse('您没有免单权限，已取消免单')
     }
@@ -314,7 +325,7 @@ export function useCart(
     Object.assign(history, newHistory(saved.cartItems))
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
-    if (!saved.cartItems.length) return
+    if (!saved.cartItems.length) return followParty()
     // The browser writes its storage late: after a power cut a cart comes back that was sold.
     const orderNo = saved.newOrderNo
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))

@@ -24,6 +24,7 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       discountAmount: order.discount_amount ?? 0,
       wipeZero: resumed.wipeZero,
       finalAmount: order.final_amount ?? 0,
+      isFreeOrder: resumed.isFreeOrder,
       bill: await readBilledOrder(dbQuery, order),
       serviceFee: order.service_fee ?? 0,
       resumedOrderNo: orderNo,
