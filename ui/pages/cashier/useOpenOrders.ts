@@ -171,7 +171,7 @@ export function useOpenOrders(
       isStoring.value = true
       try {
         await deleteOpenOrder(
-          { orderNo, status: cart.resumedOrderStatus, tableNumber: cart.currentTable?.number },
+          { orderNo, tableNumber: cart.currentTable?.number },
           clearOrderStatements(orderNo, cart),
         )
       } catch (error) {
