@@ -41,9 +41,10 @@ async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promi
       return true
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
+    const whose = orderNo ? [(await guestsOfOrder(orderNo)).replace(' ', '：')] : []
     const notice: KitchenNotice = {
       title,
-      lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
+      lines: [...whose, ...lines],
       timeText: localNow(),
     }
     const { success } = await printWithHistory(
