@@ -128,7 +128,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
 
 /** A takeaway order is cooked, and its guest called, whether it is paid or not. */
 function takeCustomerNo({ cart, orderNo, now }: StoredCart): GuardedStatement[] {
-  if (cart.resumedCustomerNo) return []
+  if (cart.currentTable || cart.resumedCustomerNo) return []
   const type = cart.currentMember ? 'member' : 'walk_in'
   return [
     ...drawCustomerNo(type, now.slice(0, 10)),
@@ -141,9 +141,8 @@ function takeCustomerNo({ cart, orderNo, now }: StoredCart): GuardedStatement[] 
 
 export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'confirmed', takenMessage),
-  ...(order.cart.currentTable
-    ? [markTableOccupiedStatement(order.cart.currentTable.id)]
-    : takeCustomerNo(order)),
+  ...takeCustomerNo(order),
+  ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
 ]
 
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
