@@ -322,6 +322,13 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     await vi.waitFor(() => expect(room.notices).toEqual([[...notice, '操作人：老王']]))
   })
 
+  test('returned from a takeaway order', async () => {
+    seat('W', 1, [[10, 1, printed]], { table_id: null, customer_no: 'A0007' })
+    await refundDishes('W', part(6, 1))
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
+  })
+
   test('and not of others', async () => {
     await giveBack(4, 1)
     await split(2, 4, [3, 1])
