@@ -7,6 +7,7 @@ import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import type { PrintedLine } from '@/ui/lib/printing/documents'
 import { dishText, noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitchenTicket'
 import { servingState, type LinePart } from '@/ui/lib/tables/tableOrders'
 import {
@@ -69,14 +70,19 @@ export async function printKitchenNotice(request: NoticeRequest): Promise<void> 
 
 const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
 
-/** `dishes` are names with their quantities. */
-export const printReturnNotice = (orderNo: string, dishes: string[], reason: string) =>
-  printKitchenNotice({
+export function printReturnNotice(
+  orderNo: string,
+  parts: { line: PrintedLine; quantity: number }[],
+  reason: string,
+) {
+  const dishes = parts.map(({ line, quantity }) => dishText(line, quantity))
+  return printKitchenNotice({
     title: '退菜通知',
     orderNo,
     lines: [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()],
     content: dishes.join('、'),
   })
+}
 
 const wholeLines = ({ lines }: KnownDishes): LinePart[] =>
   lines.map((line) => ({ line, quantity: line.quantity }))
@@ -108,8 +114,7 @@ export async function callOffParts(
   reason: string,
 ) {
   const gone = await receivedParts(orderNo, known, parts)
-  const dishes = gone.map(({ line, quantity }) => dishText(line, quantity))
-  if (dishes.length) await printReturnNotice(orderNo, dishes, reason)
+  if (gone.length) await printReturnNotice(orderNo, gone, reason)
 }
 
 /** Calls off what the cart no longer has of an order's dishes. */
