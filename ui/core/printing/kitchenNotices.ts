@@ -2,6 +2,7 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
+import { dbGet } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -39,7 +40,9 @@ async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promi
     const printer = await getKitchenPrinter()
     if (!printer) {
       log.debug('未配置厨房打印机，跳过通知单打印')
-      return true
+      // With its printers switched off, the kitchen was told of the dishes by word of mouth.
+      const idle = await dbGet("SELECT 1 FROM printers WHERE type = 'kitchen'")
+      return !idle.success || !idle.data
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
     const whose = orderNo ? [(await guestsOfOrder(orderNo)).replace(' ', '：')] : []
