@@ -26,6 +26,18 @@ export async function getTableNumberByOrderNo(
   return (reply.success && reply.data?.number) || null
 }
 
+/** Where the dishes are waited for, in the words of the staff. */
+export async function guestsOfOrder(orderNo: string): Promise<string> {
+  const table = await getTableNumberByOrderNo(orderNo)
+  if (table) return `桌台 ${table}`
+  const reply = await dbGet<{ customer_no: string | null }>(
+    'SELECT customer_no FROM orders WHERE order_no = ?',
+    [orderNo],
+  )
+  const number = reply.success && reply.data?.customer_no
+  return number ? `取餐号 ${number}` : `订单 ${orderNo}`
+}
+
 interface OrderDataOptions {
   storeName?: string
   tableName?: string | null

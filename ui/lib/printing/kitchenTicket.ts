@@ -21,6 +21,16 @@ import {
 export const kitchenLines = <Line extends PrintedLine>(lines: Line[], onlyUnprinted: boolean) =>
   lines.filter((line) => !isReturned(line) && !(onlyUnprinted && line.kitchen_printed))
 
+/** Of one name, several cups may be in the making. */
+export function dishName(line: PrintedLine): string {
+  const spec = formatSpecText(line)
+  return `${line.dish_name}${spec && `（${spec}）`}`
+}
+
+/** A dish as the staff and the cooks speak of it. */
+export const dishText = (line: PrintedLine, quantity: number): string =>
+  `${dishName(line)} x${quantity}`
+
 export function generateKitchenHtml(
   order: PrintedOrder,
   lines: PrintedLine[],

@@ -116,7 +116,8 @@ describe('adding', () => {
 describe('returning', () => {
   test('a part splits the line, records its cost, and tells the kitchen', async () => {
     room.db.exec(`INSERT INTO dishes (id, name, price, cost_price) VALUES (1, '菜1', 20, 7.1)`)
-    seat('A', 1, [[20, 3, { discount_rate: 8, serving_status: 1, kitchen_printed: 1 }]], {
+    const row = { discount_rate: 8, serving_status: 1, kitchen_printed: 1, spec_name: '大份' }
+    seat('A', 1, [[20, 3, row]], {
       original_amount: 48,
       final_amount: 48,
     })
@@ -131,8 +132,9 @@ describe('returning', () => {
     expect(order('A')).toMatchObject({ original_amount: 16, final_amount: 16 })
     await vi.waitUntil(() => room.notices.length)
     expect(room.notices).toEqual([
-      ['退菜通知', '桌台：A1', '菜品：菜1 x2', '原因：上错菜', '操作人：老王'],
+      ['退菜通知', '桌台：A1', '菜品：菜1（大份） x2', '原因：上错菜', '操作人：老王'],
     ])
+    expect(room.question.mock.lastCall![0]).toContain('确定要退菜 菜1（大份） x2 吗？')
   })
 
   test('on the orders page tells the kitchen of the dishes that it has', async () => {
@@ -176,7 +178,7 @@ describe('returning', () => {
 })
 
 test('a transfer takes every open order along, and names the new table to the kitchen', async () => {
-  seat('A', 1, [[10, 1]])
+  seat('A', 1, [[10, 1, { kitchen_printed: 1, serving_status: 1 }]])
   seat('B', 1, [[10, 1]], { status: 'pending' })
   seat('paid', 1, [[10, 1]], { status: 'completed' })
   await transfer(1, 2)
@@ -295,6 +297,46 @@ describe('splitting', () => {
     await split(1, 2, [1, 1])
     expect(room.told.at(-1)).toBe('拆台失败：源订单 A 状态已变化（可能已结账），拆台失败')
     expect(order('A').status).toBe('confirmed')
+  })
+})
+
+describe('the kitchen hears of the dishes that it has under way', () => {
+  const printed = { kitchen_printed: 1 }
+  const served = { ...printed, serving_status: 1 }
+  beforeEach(() => {
+    seat('A', 1, [
+      [10, 2, { ...printed, spec_name: '大份' }],
+      [10, 1, served],
+    ])
+    seat('served', 2, [[10, 1, served]])
+    seat('held', 3, [[10, 1]], { status: 'pending' })
+    seat('T', 4, [[10, 1, printed]])
+  })
+  const moved = ['转台通知', '桌台：A4', '桌台 A1 → 桌台 A4']
+
+  test.each<[string, () => unknown, string[]]>([
+    ['joined to another table', () => merge(4, 1, 2, 3), moved],
+    ['moved with others', () => split(1, 4, [1, 1], [2, 1]), [...moved, '菜品：菜1（大份） x1']],
+  ])('%s', async (_, change, notice) => {
+    await change()
+    await vi.waitFor(() => expect(room.notices).toEqual([[...notice, '操作人：老王']]))
+  })
+
+  test('returned from a takeaway order', async () => {
+    seat('W', 1, [[10, 1, printed]], { table_id: null, customer_no: 'A0007' })
+    await refundDishes('W', part(6, 1))
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
+  })
+
+  test('and not of others', async () => {
+    await giveBack(4, 1)
+    await split(2, 4, [3, 1])
+    await transfer(3, 2)
+    await split(2, 3, [4, 1])
+    await giveBack(5, 1)
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices.map((notice) => notice[2])).toEqual(['菜品：菜5 x1'])
   })
 })
 
@@ -501,7 +543,7 @@ test('a table pays no fee that the store began to charge after its order', async
 describe('when the answer is lost', () => {
   beforeEach(() => {
     vi.spyOn(console, 'error').mockReturnValue()
-    seat('A', 1, [[10, 3]])
+    seat('A', 1, [[10, 3, { kitchen_printed: 1 }]])
     loseAnswer()
   })
 
