@@ -154,10 +154,10 @@ export const resumeAndPay: Step = async (store) => {
 export const resumeAndClear: Step = async (store) => {
   const cart = (await resumedCart(store))?.cart
   if (!cart) return
-  const order = { orderNo: cart.resumedOrderNo!, status: cart.resumedOrderStatus }
+  const orderNo = cart.resumedOrderNo!
   return {
     confirm: () =>
-      deleteOpenOrder(order, clearOrderStatements(order.orderNo, cart)).then(
+      deleteOpenOrder({ orderNo }, clearOrderStatements(orderNo, cart)).then(
         () => true,
         () => false,
       ),

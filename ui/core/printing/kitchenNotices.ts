@@ -1,13 +1,23 @@
-import { sameId } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
+import { dbGet } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitchenTicket'
-import { getKitchenPrinter, ticketUnderWay, type KnownDishes } from './kitchenTickets'
-import { getTableNumberByOrderNo } from './orderData'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import type { PrintedLine } from '@/ui/lib/printing/documents'
+import { dishText, noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitchenTicket'
+import { servingState, type LinePart } from '@/ui/lib/tables/tableOrders'
+import {
+  getKitchenPrinter,
+  readKnownDishes,
+  ticketUnderWay,
+  type KnownDishes,
+} from './kitchenTickets'
+import { getTableNumberByOrderNo, guestsOfOrder } from './orderData'
 import { dispatchPrint, printWithHistory } from './printJobs'
 
 const log = createLogger('KitchenPrint')
@@ -16,26 +26,29 @@ interface NoticeRequest {
   title: string
   lines?: string[]
   orderNo?: string | null
+  /** Whose dishes they are, where the order is gone. */
+  guests?: string
+  /** What the staff have to tell the kitchen themselves when the paper does not. */
+  content?: string
 }
 
 /** Answers false when a printer should have brought it to the kitchen, and did not. */
-export async function printKitchenNotice({
-  title,
-  lines = [],
-  orderNo,
-}: NoticeRequest): Promise<boolean> {
+async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promise<boolean> {
   try {
     // Behind the ticket that it corrects.
     if (orderNo) await ticketUnderWay(orderNo)
     const printer = await getKitchenPrinter()
     if (!printer) {
       log.debug('未配置厨房打印机，跳过通知单打印')
-      return true
+      // With its printers switched off, the kitchen was told of the dishes by word of mouth.
+      const idle = await dbGet("SELECT 1 FROM printers WHERE type = 'kitchen'")
+      return !idle.success || !idle.data
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
+    const whose = orderNo ? [(await guestsOfOrder(orderNo)).replace(' ', '：')] : []
     const notice: KitchenNotice = {
       title,
-      lines: tableNo ? [`桌台：${tableNo}`, ...lines] : lines,
+      lines: [...whose, ...lines],
       timeText: localNow(),
     }
     const { success } = await printWithHistory(
@@ -50,25 +63,112 @@ export async function printKitchenNotice({
   }
 }
 
-export const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
-
-/** `dishes` are names with their quantities. */
-export async function printReturnNotice(orderNo: string, dishes: string[], reason: string) {
-  const lines = [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()]
-  if (await printKitchenNotice({ title: '退菜通知', orderNo, lines })) return
-  leaveToStaff(`退菜通知没有打印：${dishes.join('、')}。请通知后厨，并检查打印机`)
+/** What no paper tells the kitchen is left to the staff. */
+export async function printKitchenNotice(request: NoticeRequest): Promise<void> {
+  if (await bringNotice(request)) return
+  const { title, content, orderNo, guests = orderNo && (await guestsOfOrder(orderNo)) } = request
+  const notice = `${title}没有打印${content ? `：${content}` : ''}。请通知后厨，并检查打印机`
+  leaveToStaff(guests ? `${guests} 的${notice}` : notice)
 }
 
-/** Tells the kitchen which of the dishes that it has are gone from the order. */
-export async function callOffDishes(orderNo: string, known: KnownDishes, left: CartLine[]) {
+const byOperator = () => `操作人：${getCurrentOperatorName() ?? '系统'}`
+
+export function printReturnNotice(
+  orderNo: string,
+  parts: { line: PrintedLine; quantity: number }[],
+  reason: string,
+) {
+  const dishes = parts.map(({ line, quantity }) => dishText(line, quantity))
+  return printKitchenNotice({
+    title: '退菜通知',
+    orderNo,
+    lines: [...dishes.map((dish) => `菜品：${dish}`), `原因：${reason}`, byOperator()],
+    content: dishes.join('、'),
+  })
+}
+
+const wholeLines = ({ lines }: KnownDishes): LinePart[] =>
+  lines.map((line) => ({ line, quantity: line.quantity }))
+
+/**
+ * What the kitchen has of the parts that an order has lost since its dishes were read. It needs no
+ * notice of a dish whose ticket never came out, or came out without them.
+ */
+async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeLines(known)) {
   await ticketUnderWay(orderNo)
-  const dishes = known.lines.flatMap((line) => {
-    const received = line.kitchen_printed ? line : known.sent.find(({ id }) => sameId(id, line.id))
+  return parts.flatMap((part): LinePart[] => {
+    const ofPart = ({ id }: { id?: Id }) => sameId(id, part.line.id)
+    const line = known.lines.find(ofPart)
+    const received = line?.kitchen_printed ? line : known.sent.find(ofPart)
+    if (!line || !received) return []
+    const quantity = roundQuantity(received.quantity - line.quantity + part.quantity)
+    return quantity > 0 ? [{ line, quantity }] : []
+  })
+}
+
+/** Whether tickets of the order lie in the kitchen. */
+export const hasReceived = async (orderNo: string, known: KnownDishes): Promise<boolean> =>
+  (await receivedParts(orderNo, known)).length > 0
+
+export async function callOffParts(
+  orderNo: string,
+  known: KnownDishes,
+  parts: LinePart[],
+  reason: string,
+) {
+  const gone = await receivedParts(orderNo, known, parts)
+  if (gone.length) await printReturnNotice(orderNo, gone, reason)
+}
+
+/** Calls off what the cart no longer has of an order's dishes. */
+export function callOffDishes(orderNo: string, known: KnownDishes, left: CartLine[]) {
+  const parts = known.lines.flatMap((line) => {
     const kept = left.find(({ order_item_id }) => sameId(order_item_id, line.id))
     // A corrected weight is no returned portion.
-    if (!received || (kept && line.is_weight)) return []
-    const gone = roundQuantity(received.quantity - (kept?.quantity ?? 0))
-    return gone > 0 ? `${line.dish_name} x${gone}` : []
+    if (kept && line.is_weight) return []
+    return { line, quantity: roundQuantity(line.quantity - (kept?.quantity ?? 0)) }
   })
-  if (dishes.length) await printReturnNotice(orderNo, dishes, `收银台修改了订单 ${orderNo}`)
+  return callOffParts(orderNo, known, parts, `收银台修改了订单 ${orderNo}`)
+}
+
+interface Move {
+  from: CartTable[]
+  to: CartTable
+  orders: OpenOrder[]
+  /** The order that has the dishes afterwards. */
+  orderNo: string
+  /** Where not all dishes of the orders move. */
+  parts?: LinePart[]
+  /** Otherwise only dishes that are yet to be served count. */
+  alsoServed?: boolean
+}
+
+/**
+ * Asked before dishes change their table. What it returns then names the new one to the kitchen,
+ * whose tickets have the old one.
+ */
+export async function prepareMoveNotice({ from, to, orders, orderNo, parts, alsoServed }: Move) {
+  const known = await Promise.all(orders.map(({ order_no }) => readKnownDishes(order_no)))
+  return async () => {
+    const received = await Promise.all(
+      orders.map(({ order_no }, index) => receivedParts(order_no, known[index], parts)),
+    )
+    const moved = received
+      .flat()
+      .filter(({ line }) => alsoServed || servingState(line) === 'waiting')
+    const left = orders.filter(({ order_no }) =>
+      moved.some(({ line }) => line.order_no === order_no),
+    )
+    const tables = from
+      .filter(({ id }) => left.some(({ table_id }) => sameId(table_id, id)))
+      .map(({ number }) => `桌台 ${number} → 桌台 ${to.number}`)
+    if (!tables.length) return
+    const dishes = parts ? moved.map(({ line, quantity }) => dishText(line, quantity)) : []
+    await printKitchenNotice({
+      title: '转台通知',
+      orderNo,
+      lines: [...tables, ...dishes.map((dish) => `菜品：${dish}`), byOperator()],
+      content: [...tables, ...dishes].join('、'),
+    })
+  }
 }

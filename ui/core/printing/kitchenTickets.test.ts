@@ -125,6 +125,10 @@ test('a notice names the table of its order', async () => {
 
 test('somebody is told of a return that the kitchen does not hear of', async () => {
   print = () => ({ success: false })
-  await printReturnNotice('R1', ['鲈鱼 x1', '可乐 x2'], '上错菜')
-  expect(told).toEqual(['退菜通知没有打印：鲈鱼 x1、可乐 x2。请通知后厨，并检查打印机'])
+  const part = (dish_name: string, quantity: number) => ({
+    line: { dish_name, quantity },
+    quantity,
+  })
+  await printReturnNotice('R1', [part('鲈鱼', 1), part('可乐', 2)], '上错菜')
+  expect(told).toEqual(['桌台 A01 的退菜通知没有打印：鲈鱼 x1、可乐 x2。请通知后厨，并检查打印机'])
 })

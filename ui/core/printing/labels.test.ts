@@ -1,10 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
-import { declined, told } from '@/testing/messages'
+import { declined } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
 import { promptPrintReceipt } from './receipts'
 
 vi.mock('element-plus', () => import('@/testing/messages'))
+const warn = vi.hoisted(() => vi.fn())
+vi.mock('@/ui/core/actions', async (original) => ({
+  ...(await original<object>()),
+  leaveToStaff: warn,
+}))
 // It measures in a real page.
 vi.mock('./fitToPaper', () => ({ fitToPaper: (label: string) => label }))
 
@@ -18,9 +23,10 @@ beforeEach(() => {
   db.exec(`
     INSERT INTO printers (id, name, type, status, device_name) VALUES (901, '标签', 'label', 1, 'GP-30');
     INSERT INTO dishes (id, name, price, is_weight) VALUES (901, '拿铁', 18, 0), (902, '坚果', 60, 1);
-    INSERT INTO orders (id, order_no, status, final_amount) VALUES (901, 'R1', 'completed', 147);
-    INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity, subtotal)
-    VALUES (901, 'R1', 901, '拿铁', 18, 3, 54), (901, 'R1', 902, '坚果', 60, 1.55, 93)`)
+    INSERT INTO orders (id, order_no, customer_no, status, final_amount)
+    VALUES (901, 'R1', 'A0007', 'completed', 147);
+    INSERT INTO order_items (order_id, order_no, dish_id, dish_name, spec_name, price, quantity, subtotal)
+    VALUES (901, 'R1', 901, '拿铁', '冰/少糖', 18, 3, 54), (901, 'R1', 902, '坚果', NULL, 60, 1.55, 93)`)
   label.mockReset().mockResolvedValue({ success: true })
   dispatch.mockReset().mockResolvedValue({ success: true })
   const noted = async () => ({ success: true, data: { id: 1 } })
@@ -44,11 +50,11 @@ test('a label that did not come out is told of, and so is a store that can print
   declined.push('是否需要打印小票')
   label.mockResolvedValueOnce({ success: false, error: '缺纸' })
   await promptPrintReceipt('R1', { labels: true })
-  expect(told.at(-1)).toBe('标签没有打印：拿铁 x1。缺纸')
+  expect(warn).toHaveBeenLastCalledWith('取餐号 A0007 的标签没有打印：拿铁（冰/少糖） x1。缺纸')
 
   db.exec(`UPDATE printers SET device_name = '', print_mode = 'escpos'`)
   label.mockClear()
   await promptPrintReceipt('R1', { labels: true })
   expect(label).not.toHaveBeenCalled()
-  expect(told.at(-1)).toContain('没有可用的标签打印机')
+  expect(warn).toHaveBeenLastCalledWith(expect.stringContaining('没有可用的标签打印机'))
 })

@@ -1,6 +1,7 @@
 import { messageOf } from '@/common/error'
 import { createLogger } from '@/ui/core/log'
 import { parseTemplate, type PrintedLine, type PrintedOrder } from '@/ui/lib/printing/documents'
+import { dishText } from '@/ui/lib/printing/kitchenTicket'
 import { generateLabelHtml, labelSize } from '@/ui/lib/printing/label'
 import { fitToPaper } from './fitToPaper'
 import { printWithHistory } from './printJobs'
@@ -54,7 +55,7 @@ export async function printLabels(order: PrintedOrder, lines: SoldLine[]): Promi
       failed++
       reason = reply.error
     }
-    if (failed) missing.push(`${line.dish_name} x${failed}`)
+    if (failed) missing.push(dishText(line, failed))
   }
   if (missing.length) throw new Error(`${missing.join('、')}。${reason || '请检查标签打印机'}`)
 }

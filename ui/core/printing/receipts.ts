@@ -13,7 +13,12 @@ import { isReturned, parseTemplate, type PrintedLine } from '@/ui/lib/printing/d
 import { generateReceiptHtml } from '@/ui/lib/printing/receipt'
 import { readDepositExcess } from '@/ui/lib/tables/deposits'
 import { printLabels, type SoldLine } from './labels'
-import { buildPrintOrderData, getTableNumberByOrderNo, type OrderToPrint } from './orderData'
+import {
+  buildPrintOrderData,
+  getTableNumberByOrderNo,
+  guestsOfOrder,
+  type OrderToPrint,
+} from './orderData'
 import { failToPrint } from './printFailure'
 import { dispatchPrint, printCopies } from './printJobs'
 import {
@@ -134,6 +139,6 @@ export async function promptPrintReceipt(orderNo: string, { labels }: { labels: 
     const { order, lines } = await readReceipt(orderNo)
     await printLabels(order, lines)
   } catch (error) {
-    leaveToStaff(`标签没有打印：${plainReason(messageOf(error))}`)
+    leaveToStaff(`${await guestsOfOrder(orderNo)} 的标签没有打印：${plainReason(messageOf(error))}`)
   }
 }

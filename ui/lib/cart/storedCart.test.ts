@@ -9,6 +9,7 @@ import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
 import { dishLine } from './cartOperations'
+import { readResumedOrder } from './resumedOrder'
 import { readLastOrder, reuseOrder } from './reuseOrder'
 import {
   clearedTooLateMessage,
@@ -130,6 +131,33 @@ describe('a new order', () => {
       { status: 'pending', table_id: null, member_id: null },
     ])
   })
+})
+
+it('gives a takeaway order its number when it is placed, and to none twice', async () => {
+  const numbers = () =>
+    all('SELECT customer_no FROM orders WHERE id > 11 ORDER BY id').map((row) => row.customer_no)
+  const takeBack = async (id: number) => {
+    const cart = emptyCart()
+    resumeOrder(cart, (await readResumedOrder(queryRowsOf(db), id))!)
+    return cart
+  }
+  run(holdOrderStatements(store(cartOf({}))))
+  run(placeOrderStatements(store(cartOf({}), { orderNo: 'N2' })))
+  run(
+    placeOrderStatements(
+      store(cartOf({ currentTable: { id: 4, number: '4' } }), { orderNo: 'N3' }),
+    ),
+  )
+  expect(numbers()).toEqual([null, 'A0001', null])
+
+  const held = await takeBack(12)
+  db.exec(`UPDATE orders SET updated_at = 'elsewhere' WHERE id = 12`)
+  expect(() => run(placeOrderStatements(store(held)))).toThrow('已在其他窗口')
+  run(placeOrderStatements(store(await takeBack(13))))
+  run(holdOrderStatements(store(await takeBack(13))))
+  run(placeOrderStatements(store(await takeBack(13))))
+  run(placeOrderStatements(store(await takeBack(12))))
+  expect(numbers()).toEqual(['A0002', 'A0001', null])
 })
 
 describe('an order taken back', () => {

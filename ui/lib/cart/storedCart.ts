@@ -1,3 +1,4 @@
+import { drawCustomerNo, drawnCustomerNo } from '@/common/customerNo'
 import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
@@ -126,8 +127,22 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
   ]
 }
 
+/** A takeaway order is cooked, and its guest called, whether it is paid or not. */
+function takeCustomerNo({ cart, orderNo, now }: StoredCart): GuardedStatement[] {
+  if (cart.currentTable || cart.resumedCustomerNo) return []
+  const type = cart.currentMember ? 'member' : 'walk_in'
+  return [
+    ...drawCustomerNo(type, now.slice(0, 10)),
+    {
+      sql: `UPDATE orders SET customer_no = ${drawnCustomerNo(type).customerNo} WHERE order_no = ?`,
+      params: [orderNo],
+    },
+  ]
+}
+
 export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'confirmed', takenMessage),
+  ...takeCustomerNo(order),
   ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
   noteKitchenTicket(order.orderNo),
 ]

@@ -21,6 +21,28 @@ import {
 export const kitchenLines = <Line extends PrintedLine>(lines: Line[], onlyUnprinted: boolean) =>
   lines.filter((line) => !isReturned(line) && !(onlyUnprinted && line.kitchen_printed))
 
+/** Of one name, several cups may be in the making. */
+export function dishName(line: PrintedLine): string {
+  const spec = formatSpecText(line)
+  return `${line.dish_name}${spec && `（${spec}）`}`
+}
+
+/** A dish as the staff and the cooks speak of it. */
+export const dishText = (line: PrintedLine, quantity: number): string =>
+  `${dishName(line)} x${quantity}`
+
+interface Guests {
+  order_no: string
+  table_number?: string | null
+  customer_no?: string | null
+}
+
+/** Where the dishes are waited for, in the words of the staff. */
+export function guestsText({ order_no, table_number, customer_no }: Guests): string {
+  if (table_number) return `桌台 ${table_number}`
+  return customer_no ? `取餐号 ${customer_no}` : `订单 ${order_no}`
+}
+
 export function generateKitchenHtml(
   order: PrintedOrder,
   lines: PrintedLine[],

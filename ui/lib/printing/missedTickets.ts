@@ -3,7 +3,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql, isSoldSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
-import { formatSpecText } from './documents'
+import { dishText, guestsText } from './kitchenTicket'
 
 /** The condition on `order_items` for what the kitchen is to cook and has not received. */
 const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND ${isUnreturnedSql}`
@@ -39,16 +39,6 @@ interface MissedLine {
   quantity: number
 }
 
-const guestsOf = (line: MissedLine): string => {
-  if (line.table_number) return `桌台 ${line.table_number}`
-  return line.customer_no ? `取餐号 ${line.customer_no}` : `订单 ${line.order_no}`
-}
-
-function describeDish(line: MissedLine): string {
-  const details = [formatSpecText(line), line.line_remark].filter(Boolean).join('，')
-  return `${line.dish_name}${details && `（${details}）`} x${line.quantity}`
-}
-
 /** The noted tickets that are not out, in the order in which they were begun. */
 export async function readMissedTickets(query: QueryRows): Promise<MissedTicket[]> {
   const lines = await readRows<MissedLine>(
@@ -66,10 +56,11 @@ export async function readMissedTickets(query: QueryRows): Promise<MissedTicket[
   for (const line of lines) {
     const { order_no: orderNo, remark, begun_at: begunAt } = line
     const ticket = tickets.get(orderNo) ?? {
-      ...{ orderNo, remark, begunAt, guests: guestsOf(line) },
+      ...{ orderNo, remark, begunAt, guests: guestsText(line) },
       ...{ dishes: [], lineIds: [] },
     }
-    ticket.dishes.push(describeDish(line))
+    const wish = line.line_remark && `（${line.line_remark}）`
+    ticket.dishes.push(dishText(line, line.quantity) + (wish || ''))
     ticket.lineIds.push(line.id)
     tickets.set(orderNo, ticket)
   }

@@ -12,12 +12,13 @@ import {
   closeEmptiedOrder,
   copyPart,
   linesLeft,
+  mustBeAsRead,
   readOpenOrders,
   sumDue,
   takeFromLine,
   type LinePart,
 } from './tableOrders'
-import { occupyUnreservedTableStatement } from './tableStatus'
+import { occupyFreeTableStatement, occupyUnreservedTableStatement } from './tableStatus'
 
 export async function readSplittableLines(query: QueryRows, tableId: Id) {
   const orders = await readOpenOrders(query, tableId)
@@ -124,12 +125,13 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     statements: [
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
+      mustBeAsRead(ordersAt(from)),
       ...sources.flatMap((source) => [
         passOnKitchenTicket(source.order.order_no, target.order_no),
         ...source.statements,
       ]),
       ...statements,
-      occupyUnreservedTableStatement(to.id, now),
+      (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
     ],
   }
 }

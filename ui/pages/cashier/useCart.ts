@@ -1,13 +1,12 @@
 import { ElMessage } from 'element-plus'
 import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
-import { formatAmount } from '@/common/money'
+import { formatAmount, yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { useHostEvent } from '@/ui/core/events'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
 import {
   beginNextOrder,
@@ -32,7 +31,7 @@ import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
 import { isPartySeated } from '@/ui/lib/cart/resumedOrder'
-import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
+import { packCart, packedAt, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
@@ -49,6 +48,12 @@ import { beginningOf } from '@/ui/lib/pricing/pricedCart'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
+
+const orderStates: Record<string, string> = {
+  pending: '未结账',
+  confirmed: '未结账',
+  completed: '已结账',
+}
 
 /**
  * The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand, and
@@ -326,17 +331,23 @@ export function useCart(
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     if (!saved.cartItems.length) return followParty()
-    // The browser writes its storage late: after a power cut a cart comes back that was sold.
-    const orderNo = saved.newOrderNo
+    // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
+    const mayBeOld = packedAt(text) < window.mensaro.process.startedAt
+    const warning = '。重启前一分钟内点的菜可能丢失，请与客人核对并补点'
+    const orderNo = saved.resumedOrderNo ?? saved.newOrderNo
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
-    if (!stored) return succeed('已恢复之前的收银数据')
-    if (cart.newOrderNo !== orderNo) return
+    const state = stored && (orderStates[stored.status] ?? '已关闭')
+    const isOver = !saved.resumedOrderNo || (mayBeOld && state !== '未结账')
+    if (!stored || !isOver) {
+      const restored = '已恢复之前的收银数据'
+      return void (mayBeOld ? leaveToStaff(restored + warning) : succeed(restored))
+    }
+    if (orderNo !== (cart.resumedOrderNo ?? cart.newOrderNo)) return
     Object.assign(cart, emptyCart())
     Object.assign(history, newHistory())
     onEdited()
-    ElMessage.info(`上一单已入账，不再恢复。订单号：${orderNo}`)
-    // The kitchen may not have heard of it yet.
-    if (stored.status !== 'pending') void autoPrintKitchenOrder(orderNo)
+    const order = `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
+    leaveToStaff(`${order}已保存，不再恢复${mayBeOld ? warning : ''}`)
   }
 
   return {

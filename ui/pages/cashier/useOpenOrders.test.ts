@@ -190,7 +190,7 @@ test('an order whose answer was lost is placed by the next press, once', async (
   expect(stored()).toHaveLength(1)
   expect(told).toEqual([
     '下单失败：连接已断开',
-    `下单成功！订单号：${stored()[0].order_no}`,
+    `下单成功！订单号：${stored()[0].order_no}，取餐号 A0001`,
     '点菜单为空',
   ])
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))

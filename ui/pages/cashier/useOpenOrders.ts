@@ -8,6 +8,7 @@ import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder, getKitchenPrinter } from '@/ui/core/printing/kitchenTickets'
+import { guestsOfOrder } from '@/ui/core/printing/orderData'
 import { canDeleteServedDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
@@ -107,7 +108,8 @@ export function useOpenOrders(
       if (missing) return refuse(missing)
       if (!canPlaceOrder.value) return false
       const orderNo = await store('confirmed')
-      succeed(`下单成功！订单号：${orderNo}`)
+      const called = cart.currentTable ? '' : `，${await guestsOfOrder(orderNo)}`
+      succeed(`下单成功！订单号：${orderNo}${called}`)
       if (cart.currentTable) announceTables()
       void autoPrintKitchenOrder(orderNo)
       resetCart({ partyStays: true })
@@ -170,7 +172,7 @@ export function useOpenOrders(
       isStoring.value = true
       try {
         await deleteOpenOrder(
-          { orderNo, status: cart.resumedOrderStatus, tableNumber: cart.currentTable?.number },
+          { orderNo, tableNumber: cart.currentTable?.number },
           clearOrderStatements(orderNo, cart),
         )
       } catch (error) {

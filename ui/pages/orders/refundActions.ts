@@ -166,10 +166,7 @@ export async function submitOrderDishRefund(
     if (failure !== null) return fail('退菜失败：', failure)
 
     const cooking = isPaid(order) ? [] : parts.filter(({ line }) => line.kitchen_printed)
-    if (cooking.length) {
-      const dishes = cooking.map(({ line, quantity }) => `${line.dish_name} x${quantity}`)
-      void printReturnNotice(order.order_no, dishes, '订单页退菜')
-    }
+    if (cooking.length) void printReturnNotice(order.order_no, cooking, '订单页退菜')
     const amount = fenText(plan.refundFen)
     const names = parts.map(
       ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),

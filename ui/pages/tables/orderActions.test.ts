@@ -116,7 +116,8 @@ describe('adding', () => {
 describe('returning', () => {
   test('a part splits the line, records its cost, and tells the kitchen', async () => {
     room.db.exec(`INSERT INTO dishes (id, name, price, cost_price) VALUES (1, '菜1', 20, 7.1)`)
-    seat('A', 1, [[20, 3, { discount_rate: 8, serving_status: 1, kitchen_printed: 1 }]], {
+    const row = { discount_rate: 8, serving_status: 1, kitchen_printed: 1, spec_name: '大份' }
+    seat('A', 1, [[20, 3, row]], {
       original_amount: 48,
       final_amount: 48,
     })
@@ -131,8 +132,9 @@ describe('returning', () => {
     expect(order('A')).toMatchObject({ original_amount: 16, final_amount: 16 })
     await vi.waitUntil(() => room.notices.length)
     expect(room.notices).toEqual([
-      ['退菜通知', '桌台：A1', '菜品：菜1 x2', '原因：上错菜', '操作人：老王'],
+      ['退菜通知', '桌台：A1', '菜品：菜1（大份） x2', '原因：上错菜', '操作人：老王'],
     ])
+    expect(room.question.mock.lastCall![0]).toContain('确定要退菜 菜1（大份） x2 吗？')
   })
 
   test('on the orders page tells the kitchen of the dishes that it has', async () => {
@@ -165,7 +167,7 @@ describe('returning', () => {
     await giveBack(2, 1)
     expect(order('A')).toMatchObject({ original_amount: 0, final_amount: 6, status: 'confirmed' })
     expect(await startTableCheckout('A')).toBe(false)
-    expect(room.told.at(-1)).toBe('订单没有可结账的菜品')
+    expect(room.told.at(-1)).toBe('订单没有可结账的菜品，关闭订单请到 收银台 → 取单 → 清空')
   })
 
   test('leaves a weight of three places', async () => {
@@ -176,7 +178,7 @@ describe('returning', () => {
 })
 
 test('a transfer takes every open order along, and names the new table to the kitchen', async () => {
-  seat('A', 1, [[10, 1]])
+  seat('A', 1, [[10, 1, { kitchen_printed: 1, serving_status: 1 }]])
   seat('B', 1, [[10, 1]], { status: 'pending' })
   seat('paid', 1, [[10, 1]], { status: 'completed' })
   await transfer(1, 2)
@@ -295,6 +297,46 @@ describe('splitting', () => {
     await split(1, 2, [1, 1])
     expect(room.told.at(-1)).toBe('拆台失败：源订单 A 状态已变化（可能已结账），拆台失败')
     expect(order('A').status).toBe('confirmed')
+  })
+})
+
+describe('the kitchen hears of the dishes that it has under way', () => {
+  const printed = { kitchen_printed: 1 }
+  const served = { ...printed, serving_status: 1 }
+  beforeEach(() => {
+    seat('A', 1, [
+      [10, 2, { ...printed, spec_name: '大份' }],
+      [10, 1, served],
+    ])
+    seat('served', 2, [[10, 1, served]])
+    seat('held', 3, [[10, 1]], { status: 'pending' })
+    seat('T', 4, [[10, 1, printed]])
+  })
+  const moved = ['转台通知', '桌台：A4', '桌台 A1 → 桌台 A4']
+
+  test.each<[string, () => unknown, string[]]>([
+    ['joined to another table', () => merge(4, 1, 2, 3), moved],
+    ['moved with others', () => split(1, 4, [1, 1], [2, 1]), [...moved, '菜品：菜1（大份） x1']],
+  ])('%s', async (_, change, notice) => {
+    await change()
+    await vi.waitFor(() => expect(room.notices).toEqual([[...notice, '操作人：老王']]))
+  })
+
+  test('returned from a takeaway order', async () => {
+    seat('W', 1, [[10, 1, printed]], { table_id: null, customer_no: 'A0007' })
+    await refundDishes('W', part(6, 1))
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
+  })
+
+  test('and not of others', async () => {
+    await giveBack(4, 1)
+    await split(2, 4, [3, 1])
+    await transfer(3, 2)
+    await split(2, 3, [4, 1])
+    await giveBack(5, 1)
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices.map((notice) => notice[2])).toEqual(['菜品：菜5 x1'])
   })
 })
 
@@ -501,7 +543,7 @@ test('a table pays no fee that the store began to charge after its order', async
 describe('when the answer is lost', () => {
   beforeEach(() => {
     vi.spyOn(console, 'error').mockReturnValue()
-    seat('A', 1, [[10, 3]])
+    seat('A', 1, [[10, 3, { kitchen_printed: 1 }]])
     loseAnswer()
   })
 
@@ -546,6 +588,10 @@ const returnAll = 'UPDATE order_items SET status = 2, is_returned = 1 WHERE id =
 const returnOne = 'UPDATE order_items SET quantity = 2 WHERE id = 1'
 const moveAway = `UPDATE order_items SET order_no = 'B' WHERE id = 1`
 const addLine = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`
+const grow = `${addLine}; UPDATE orders SET updated_at = datetime('now') WHERE order_no = 'A'`
+const orderAt = (table: number) =>
+  `INSERT INTO orders (order_no, table_id, status, final_amount, order_time)
+   VALUES ('C', ${table}, 'confirmed', 5, datetime('now'))`
 const book = (table: number) =>
   `INSERT INTO table_reservations (table_id, phone, reservation_time)
    VALUES (${table}, '1', datetime('now', 'localtime'))`
@@ -562,13 +608,19 @@ test.each<[told: string, meanwhile: string, action: () => Promise<unknown>]>([
   ['转台失败：桌台已被占用或状态已变化，请刷新后重试', book(3), () => transfer(1, 3)],
   ['转台失败：源桌台没有进行中订单（可能已结账），无法转台', pay('A'), () => transfer(1, 3)],
   ['转台失败：桌台状态已变化，请刷新后重试', setTable(1, 0), () => transfer(1, 3)],
+  ['转台失败：桌台状态已变化，请刷新后重试', grow, () => transfer(1, 3)],
+  ['转台失败：桌台状态已变化，请刷新后重试', orderAt(1), () => transfer(1, 3)],
+  ['并台失败：桌台状态已变化，请刷新后重试', grow, () => merge(2, 1)],
+  ['并台失败：桌台状态已变化，请刷新后重试', orderAt(1), () => merge(2, 1)],
   ['并台失败：源订单 A 状态已变化（可能已结账），并台失败', pay('A'), () => merge(2, 1)],
   ['并台失败：目标订单状态已变化（可能已结账），并台失败', pay('B'), () => merge(2, 1)],
   ['拆台失败：菜品「菜1」已被退菜或转移，请刷新后重试', returnOne, () => split(1, 3, [1, 3])],
   ['拆台失败：源订单 A 状态已变化（可能已结账），拆台失败', pay('A'), () => split(1, 3, [1, 1])],
   ['拆台失败：源订单 A 状态已变化（可能已结账），拆台失败', addLine, () => split(1, 3, [1, 3])],
   ['拆台失败：目标订单状态已变化（可能已结账），拆台失败', pay('B'), () => split(1, 2, [1, 1])],
+  ['拆台失败：桌台状态已变化，请刷新后重试', orderAt(1), () => split(1, 3, [1, 3])],
   ['拆台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 3), () => split(1, 3, [1, 1])],
+  ['拆台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 1), () => split(1, 3, [1, 1])],
 ])('another window was quicker: %s', async (told, meanwhile, action) => {
   seat('A', 1, [[10, 3]])
   seat('B', 2, [[20, 1]])

@@ -6,12 +6,12 @@ import { act, fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
+import { callOffParts, prepareMoveNotice } from '@/ui/core/printing/kitchenNotices'
 import {
-  byOperator,
-  printKitchenNotice,
-  printReturnNotice,
-} from '@/ui/core/printing/kitchenNotices'
-import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
+  autoPrintKitchenOrder,
+  readKnownDishes,
+  ticketUnderWay,
+} from '@/ui/core/printing/kitchenTickets'
 import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
@@ -20,6 +20,7 @@ import { isInSaleWindow } from '@/ui/lib/menu/saleWindows'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
+import { dishText } from '@/ui/lib/printing/kitchenTicket'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
 import { readSeatedDeposits, type SeatedDeposit } from '@/ui/lib/tables/deposits'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
@@ -143,12 +144,11 @@ export async function submitDishRefund({ reason, remark, ...part }: DishReturn) 
   const { line, quantity } = part
   if (!reason) return refuse('请选择退菜原因')
   const orderNo = line.order_no
-  const dish = `${line.dish_name} x${quantity}`
   return changeOrders('退菜', async () => {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
     return {
-      question: `确定要退菜 ${dish} 吗？\n退菜金额：${fenText(valueFen([part]))}`,
+      question: `确定要退菜 ${dishText(line, quantity)} 吗？\n退菜金额：${fenText(valueFen([part]))}`,
       async plan(now) {
         const cause = {
           reason: remark ? `${reason} - ${remark}` : reason,
@@ -156,10 +156,11 @@ export async function submitDishRefund({ reason, remark, ...part }: DishReturn) 
           now,
         }
         const { statements } = await buildReturnStatements(dbQuery, order, [part], cause)
+        const known = await readKnownDishes(orderNo)
         return {
           statements,
-          log: `订单 ${orderNo} 退菜：${dish}，原因：${reason}`,
-          tellKitchen: () => printReturnNotice(orderNo, [dish], reason),
+          log: `订单 ${orderNo} 退菜：${line.dish_name} x${quantity}，原因：${reason}`,
+          tellKitchen: () => callOffParts(orderNo, known, [part], reason),
         }
       },
     }
@@ -184,7 +185,6 @@ export function submitTransferTable(source: CartTable, target: CartTable, reason
     const orders = await readOpenOrders(dbQuery, source.id)
     const build = (now: string) =>
       buildTransferStatements(dbQuery, { from: source, to: target, orders }, now)
-    const lines = [`${from} → ${to}`, byOperator()]
     return {
       question: [
         `确定要将${from} 的订单转移到${to} 吗？`,
@@ -193,8 +193,13 @@ export function submitTransferTable(source: CartTable, target: CartTable, reason
       plan: async (now) => ({
         statements: (await build(now)).statements,
         log: `${from} 转移到${to}${reason && `，原因：${reason}`}`,
-        tellKitchen: () =>
-          printKitchenNotice({ title: '转台通知', orderNo: orders[0].order_no, lines }),
+        tellKitchen: await prepareMoveNotice({
+          from: [source],
+          to: target,
+          orders,
+          orderNo: orders[0]?.order_no,
+          alsoServed: true,
+        }),
       }),
     }
   })
@@ -207,7 +212,8 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
     if (!into) return refuse('目标桌台无进行中订单（占用标记可能未刷新），请重试')
     const merged = sources.flatMap((source) => ordersAt(source, open))
     if (!merged.length) return refuse('源桌台无进行中订单，无需并台')
-    const build = (now: string) => buildMergeStatements(dbQuery, into, target, merged, now)
+    const build = (now: string) =>
+      buildMergeStatements(dbQuery, ordersAt(target, open), target, merged, now)
     const deposits = await readSeatedDeposits(dbQuery, merged)
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')
@@ -220,6 +226,12 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
       plan: async (now) => ({
         statements: (await build(now)).statements,
         log: `桌台 ${tables} 并入 ${target.number}，源单 ${orders} → 目标单 ${into.order_no}`,
+        tellKitchen: await prepareMoveNotice({
+          from: sources,
+          to: target,
+          orders: merged,
+          orderNo: into.order_no,
+        }),
       }),
     }
   })
@@ -227,6 +239,9 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
 
 export function submitSplitTable(source: CartTable, target: CartTable, moves: LinePart[]) {
   return changeOrders('拆台', async () => {
+    // A part that leaves while its ticket prints would not be marked with it, and cooked again.
+    const divided = moves.filter(({ line, quantity }) => quantity < line.quantity)
+    await Promise.all(divided.map(({ line }) => ticketUnderWay(line.order_no)))
     const split = {
       from: source,
       to: target,
@@ -248,6 +263,13 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
       plan: async (now) => ({
         statements: (await buildSplitStatements(dbQuery, split, now)).statements,
         log: `桌台 ${source.number} 拆出 ${moved}到桌台 ${target.number}，源单 ${sourceNos} → 目标单 ${preview.target.order_no}`,
+        tellKitchen: await prepareMoveNotice({
+          from: [source],
+          to: target,
+          orders: preview.sources.map(({ order }) => order),
+          orderNo: preview.target.order_no,
+          parts: moves,
+        }),
       }),
     }
   })
