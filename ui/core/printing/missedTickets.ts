@@ -26,7 +26,7 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
   return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
 }
 
-const advice = '后厨可能没有收到以下菜品。请检查打印机后重新打印；已口头通知后厨的，请关闭本提示'
+const advice = '后厨可能没有收到以下菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示'
 
 function describe({ guests, begunAt, dishes, remark }: MissedTicket): string {
   const time = begunAt.slice(begunAt.startsWith(getTodayLocalDate()) ? 11 : 5, 16)
