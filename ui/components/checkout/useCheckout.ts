@@ -116,8 +116,10 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     account && rereadAccount(dbQuery, account),
   ])
 
+  const orderNoToPay = () => request.resumedOrderNo ?? newOrderNo
+
   const soldOrder = (): WrittenOrder => ({
-    orderNo: request.resumedOrderNo ?? newOrderNo,
+    orderNo: orderNoToPay(),
     status: 'completed',
     lines: request.cartItems,
     finalAmount,
@@ -278,6 +280,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     change,
     takeCash,
     canSubmit,
+    orderNoToPay,
     mayTakePayment,
     submitCheckout,
     leave,
