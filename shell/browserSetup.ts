@@ -8,6 +8,9 @@ export const sandboxArguments = process.getuid?.() === 0 ? ['--no-sandbox'] : []
 
 export const profileDir = () => join(userDataDir(), 'browser')
 
+/** In one list, since the browser heeds only the last one. A swipe must not leave the page. */
+const disabledFeatures = ['GlobalMediaControls', 'OverscrollHistoryNavigation'].join()
+
 /** The program's common arguments; a window's secret must never stand among them. */
 export function browserArguments(pagesPort: number): string[] {
   const debuggingPort = process.env.MENSARO_DEVTOOLS_PORT
@@ -23,7 +26,6 @@ export function browserArguments(pagesPort: number): string[] {
     // scripts parsed again.
     '--js-flags=--no-enable-lazy-source-positions',
     '--disable-pinch',
-    '--overscroll-history-navigation=0',
     '--autoplay-policy=no-user-gesture-required',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
@@ -35,7 +37,7 @@ export function browserArguments(pagesPort: number): string[] {
     '--disable-component-update',
     '--disable-extensions',
     '--disable-sync',
-    '--disable-features=GlobalMediaControls',
+    `--disable-features=${disabledFeatures}`,
     '--password-store=basic',
     '--test-type',
     ...(debuggingPort ? [`--remote-debugging-port=${debuggingPort}`] : []),

@@ -80,6 +80,37 @@ describe('at the till', () => {
     })
   })
 
+  test('a hot key works after a tap on a choice', async () => {
+    for (const choose of [() => press('堂食'), () => click('.sort')]) {
+      await choose()
+      await app.page.keyboard.press('F3')
+      await app.page.keyboard.type('kl')
+      const search = await app.page.waitForSelector('input[placeholder^="搜索菜品"]:focus')
+      expect(await search!.evaluate((each) => each.value)).toBe('kl')
+    }
+  })
+
+  test('a scan changes no number that was typed', async () => {
+    await app.page.keyboard.press('F6')
+    await focused()
+    await app.page.keyboard.type('9')
+    await new Promise((resolve) => setTimeout(resolve, 400))
+    await scan('134567890123456789')
+    await press('确定')
+    await due('90.00')
+  })
+
+  test('a swipe does not leave the page', async () => {
+    const session = await app.page.createCDPSession()
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', x?: number) =>
+      session.send('Input.dispatchTouchEvent', { type, touchPoints: x ? [{ x, y: 400 }] : [] })
+    await touch('touchStart', 300)
+    for (let x = 320; x <= 1000; x += 20) await touch('touchMove', x)
+    await touch('touchEnd')
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    await due('100.00')
+  })
+
   test('every tap counts on a dish, and one only where it removes a line', async () => {
     await app.page.locator('.card ::-p-text(可乐)').click({ count: 3 })
     await due('118.00')

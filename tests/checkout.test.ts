@@ -177,6 +177,19 @@ test('a member pays from the balance, with a coupon and points', async () => {
   ])
 })
 
+test('a pay code scanned at the checkout changes nothing there', async () => {
+  await order('清蒸鲈鱼')
+  await chooseMember()
+  await openCheckout()
+  await says('支付后余额')
+  await scan('134567890123456789')
+  await says('扫码未收款')
+  await says('支付后余额')
+  // The keys still go to the checkout.
+  await app.page.keyboard.type('100')
+  await says('找零\n¥31.50')
+})
+
 test('a member who hands over cash is not charged from the balance', async () => {
   await order('清蒸鲈鱼')
   await chooseMember()

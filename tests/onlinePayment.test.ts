@@ -57,6 +57,20 @@ test('a sale by the merchant’s code is booked once the guest has paid, and by 
   expect([amount, await booked()]).toEqual([68.5, [['wechat', 6850]]])
 })
 
+test('a pay code is asked for again when the scan box has lost its cursor', async () => {
+  await till.press('扫码盒子')
+  const cursor = () => till.app.page.waitForSelector('input[placeholder^=请扫描顾客付款码]:focus')
+  for (const beside of ['.hint', '.el-overlay-dialog']) {
+    await cursor()
+    await (await till.app.page.$$(beside)).at(-1)!.click({ offset: { x: 5, y: 5 } })
+    await till.scan(payCode)
+    await till.says('扫码未收款，请重新扫描付款码')
+  }
+  await cursor()
+  await till.scan(payCode)
+  await till.says('结账成功')
+})
+
 test('a sale by a pay code is booked in the code’s channel once the guest has confirmed', async () => {
   till.relay.outcomes.payCode = 'pending'
   await scanPayCode()
@@ -102,13 +116,23 @@ test.each<RelayFault['answer']>(['hang up', { status: 504, body: '{"message":"ti
     await till.says('请务必核实该笔支付状态后再手动结账')
     await till.says(`商户订单号：${till.relay.orders.at(-1)!.outTradeNo}，金额：¥68.50`)
     expect([asked('micropay') - before, await booked()]).toEqual([1, []])
+    const question = '上一次付款码收款结果不明'
+    await till.says(question)
+    await till.press('取消')
+    await till.press('扫码盒子')
+    await till.says(question)
     for (const secret of [payCode, till.relay.config.apiSecret])
       expect(till.app.output()).not.toContain(secret)
   },
 )
 
-test('a code that was paid during a power cut is told of until somebody closes that', async () => {
+test('what guests pay during a power cut is told of until somebody closes that', async () => {
   const { orderNo } = await till.showCode()
+  await till.checkOut('微信')
+  const before = asked('micropay')
+  till.relay.faults.set('micropay', { answer: 'silence' })
+  await scanPayCode()
+  await eventually(() => asked('micropay') > before, 'the charge')
   process.kill(till.app.pid, 'SIGKILL')
   await till.app.exited
   till.relay.pay(orderNo)
@@ -118,13 +142,17 @@ test('a code that was paid during a power cut is told of until somebody closes t
   const { key, says, query } = onScreen(() => app.page)
   const open = () =>
     query(`SELECT 1 FROM online_payment_orders
-    WHERE platform_order_no = '${orderNo}' AND error_msg IS NULL`)
+    WHERE platform_order_no = '${orderNo}' AND error_msg IS NULL
+    UNION ALL SELECT 1 FROM unfinished_work WHERE kind = 'pay_code'`)
   await signInAs(app.page, '收银员')
+  const payCodeWarning = `付款码收款结果不明：¥68.50，商户订单号：${till.relay.orders.at(-1)!.outTradeNo}`
   const warning = `平台单号：${orderNo}。`
   await says(warning)
+  await says(payCodeWarning)
   await key('Escape')
   await signInAs(app.page, '收银员')
   await says(warning)
+  await says(payCodeWarning)
   // Another test has left one too.
   await app.page.$$eval('[aria-label="关闭提示"]', (all) =>
     all.forEach((each) => (each as HTMLElement).click()),

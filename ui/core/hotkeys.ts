@@ -2,6 +2,7 @@ import { pick, readSettings } from '@/ui/lib/settings/fields'
 import { defaultHotkeys, findHotkey, type HotkeyEntry } from '@/ui/lib/settings/hotkeys'
 import { cashierKeys } from '@/ui/lib/settings/keys'
 import { dbQuery } from './database'
+import { takesText } from './textField'
 
 let enabled = true
 let hotkeys: HotkeyEntry[] | null = null
@@ -23,7 +24,7 @@ type Handler = (action: string, event: KeyboardEvent) => unknown
 export function registerHotkeys(handler: Handler): () => void {
   async function onKeydown(event: KeyboardEvent) {
     if (!enabled || !hotkeys) return
-    const inField = /^(input|textarea)$/i.test((event.target as Element | null)?.tagName ?? '')
+    const inField = takesText(event.target)
     const { key, ctrlKey, altKey, shiftKey, metaKey } = event
     const entry = findHotkey(hotkeys, { key, ctrlKey, altKey, shiftKey, metaKey, inField })
     if (!entry) return

@@ -1,9 +1,17 @@
 import { onScopeDispose } from 'vue'
 import { yuanText } from '@/common/money'
 import type { OnlinePayment } from '@/ui/lib/checkout/sale'
-import { readUnbookedPayments, settleUnbooked } from '@/ui/lib/payments'
+import {
+  forgetAnsweredCharges,
+  forgetCharge,
+  noteCharge,
+  readUnbookedPayments,
+  readUnfinishedCharges,
+  settleUnbooked,
+  type Charge,
+} from '@/ui/lib/payments'
 import { leaveToStaff } from './actions'
-import { dbQuery, dbRun } from './database'
+import { dbQuery, dbRun, dbTransaction } from './database'
 
 const openCheckout = 'checkout'
 
@@ -30,11 +38,51 @@ export function tellUnbooked(paid: { amount: number; payment: OnlinePayment | nu
   )
 }
 
+/** Only once this is on record may the payment code be charged. */
+export async function beginCharge(charge: Charge): Promise<void> {
+  const reply = await dbTransaction([noteCharge(charge)])
+  if (!reply.success) throw new Error(reply.error)
+}
+
+export const endCharge = (outTradeNo: string): void =>
+  void dbTransaction([forgetCharge(outTradeNo)])
+
+const unclear = new Map<string, { orderNo: string; close: () => void }>()
+
+/** Whether a payment code of this order has been charged, and nobody knows with what outcome. */
+export const hasUnclearCharge = (orderNo: string): boolean =>
+  [...unclear.values()].some((charge) => charge.orderNo === orderNo)
+
+/** Each start tells of it again, until somebody has closed the warning. */
+export function tellUnclear({ outTradeNo, orderNo }: Charge, warning: string): void {
+  const close = leaveToStaff(warning, () => endCharge(outTradeNo))
+  unclear.set(outTradeNo, { orderNo, close })
+}
+
+async function tellUnclearCharges() {
+  await dbTransaction([forgetAnsweredCharges])
+  const charges = await readUnfinishedCharges(dbQuery)
+  for (const [outTradeNo, { close }] of unclear) {
+    if (charges.some((charge) => charge.outTradeNo === outTradeNo)) continue
+    unclear.delete(outTradeNo)
+    close()
+  }
+  for (const charge of charges) {
+    const { outTradeNo, amount } = charge
+    if (unclear.has(outTradeNo)) continue
+    tellUnclear(
+      charge,
+      `付款码收款结果不明：${yuanText(amount)}，商户订单号：${outTradeNo}。请先核实是否已扣款`,
+    )
+  }
+}
+
 /** Tells of payments whose checkout has gone, as after a power cut. */
 export async function tellForgottenPayments(): Promise<void> {
   await navigator.locks.request(openCheckout, { ifAvailable: true }, async (lock) => {
     if (!lock) return
     for (const { amount, ...payment } of await readUnbookedPayments(dbQuery))
       if (!told.has(payment.outTradeNo)) tellUnbooked({ amount, payment })
+    await tellUnclearCharges()
   })
 }

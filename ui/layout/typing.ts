@@ -1,24 +1,9 @@
-type Field = HTMLInputElement | HTMLTextAreaElement
-
-const notTyped = [
-  'button',
-  'checkbox',
-  'color',
-  'file',
-  'image',
-  'radio',
-  'range',
-  'reset',
-  'submit',
-]
+import { isTextField, type TextField as Field } from '@/ui/core/textField'
 
 /** The text field that has the focus, if any. */
 export function focusedField(): Field | null {
   const element = document.activeElement
-  const typed =
-    element instanceof HTMLTextAreaElement ||
-    (element instanceof HTMLInputElement && !notTyped.includes(element.type))
-  return typed ? element : null
+  return isTextField(element) ? element : null
 }
 
 /** Not in a dialog that is closed or fading away, nor under another one. */

@@ -1,6 +1,7 @@
 import type { QueryRows } from '@/common/sql'
 import { readRows } from './read'
 import { insertInto, type SqlExpression, type SqlRow } from './sql'
+import { forgetUnfinished, noteUnfinished, readUnfinished } from './unfinishedWork'
 
 /** A payment row's number is its own key: booking the same movement again changes nothing. */
 export const insertPayment = (
@@ -29,6 +30,31 @@ export const readUnbookedPayments = (query: QueryRows) =>
          WHERE pay_time >= datetime('now', 'localtime', '-4 days')
            AND ${noteSql('out_trade_no')} IS NOT NULL)`,
   )
+
+/** A payment code's charge under way. */
+export interface Charge {
+  outTradeNo: string
+  /** Of the sale that it is to pay for. */
+  orderNo: string
+  amount: number
+}
+
+export const noteCharge = ({ outTradeNo, ...sale }: Charge) =>
+  noteUnfinished('pay_code', outTradeNo, JSON.stringify(sale))
+
+export const forgetCharge = (outTradeNo: string) => forgetUnfinished('pay_code', outTradeNo)
+
+/** Of these the payment's own record tells what became of them. */
+export const forgetAnsweredCharges = {
+  sql: `DELETE FROM unfinished_work WHERE kind = 'pay_code' AND EXISTS (
+          SELECT 1 FROM online_payment_orders WHERE order_no = key AND status <> 'pending')`,
+}
+
+export const readUnfinishedCharges = async (query: QueryRows): Promise<Charge[]> =>
+  (await readUnfinished(query, 'pay_code')).map(({ key, note }) => ({
+    outTradeNo: key,
+    ...JSON.parse(note!),
+  }))
 
 export const settleUnbooked = (outTradeNo: string) => ({
   sql: `UPDATE online_payment_orders SET error_msg = '收款未入账，已由员工处理' WHERE order_no = ?`,

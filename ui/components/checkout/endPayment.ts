@@ -11,6 +11,7 @@ export async function endPayment(
   { outTradeNo, platformOrderNo }: OnlinePayment,
   amount: number,
   warning: string,
+  leave: (warning: string) => void = leaveToStaff,
 ): Promise<'paid' | 'closed' | 'unknown'> {
   if (platformOrderNo) {
     if ((await closeGatewayPaymentOrder(platformOrderNo)).success) return 'closed'
@@ -20,6 +21,6 @@ export async function endPayment(
     if (status === 'success') return 'paid'
     if (status === 'closed' || status === 'failed') return 'closed'
   }
-  leaveToStaff(`${warning}。商户订单号：${outTradeNo}，金额：${yuanText(amount)}`)
+  leave(`${warning}。商户订单号：${outTradeNo}，金额：${yuanText(amount)}`)
   return 'unknown'
 }

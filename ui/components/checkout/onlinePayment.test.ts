@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import type { PaymentResult } from '@/host/bridge/events'
+import type { Connection } from '@/host/db/connection'
+import { openPageBridge } from '@/testing/pageBridge'
 import { hearWarnings } from '@/testing/warnings'
 import { useBarcodePayment } from './useBarcodePayment'
 import type { PaidOnline } from './useCheckout'
@@ -50,10 +52,12 @@ const paymentGateway = {
     const orderNo = open(order)
     return after({ success: true, data: { orderNo, qrcodeUrl: orderNo } })
   },
-  micropay: (order: { outTradeNo: string }) =>
-    gateway.refusal
+  micropay: (order: { outTradeNo: string }) => {
+    expect(chargesUnderWay()).toEqual([order.outTradeNo])
+    return gateway.refusal
       ? after({ success: false, message: gateway.refusal })
-      : after({ success: true, data: { orderNo: open(order), ...gateway.charge } }),
+      : after({ success: true, data: { orderNo: open(order), ...gateway.charge } })
+  },
   queryOrder: async (orderNo: string) => {
     if (gateway.silent) await new Promise(() => {})
     return { success: true, data: { orderNo, status: gateway.orders.get(orderNo)!.status } }
@@ -67,14 +71,23 @@ const paymentGateway = {
   },
 }
 
+let db: Connection
+const chargesUnderWay = () =>
+  db
+    .prepare('SELECT key FROM unfinished_work')
+    .all<{ key: string }>()
+    .map(({ key }) => key)
+
 let scope: EffectScope
 let paid: PaidOnline[]
 
 beforeEach(() => {
   vi.useFakeTimers()
+  db = openPageBridge()
+  const bridge = window.mensaro.db
   vi.stubGlobal('window', globalThis)
-  vi.stubGlobal('localStorage', { getItem: () => null })
   vi.stubGlobal('mensaro', {
+    db: bridge,
     paymentGateway,
     customerScreen: { getStatus: async () => ({ success: false }) },
     events: {
@@ -87,6 +100,7 @@ beforeEach(() => {
   gateway.orders.clear()
   answer.confirm = async () => 'confirm'
   told.length = 0
+  unclear = 0
   paid = []
   scope = effectScope()
 })
@@ -214,9 +228,15 @@ test.each<[string, Status, PaidOnline['payment'] | object]>([
   ])
 })
 
+let unclear = 0
+
 async function scan(code = '134567890123456789') {
   const payment = scope.run(() =>
-    useBarcodePayment('wechat', 58, '外带', (each) => paid.push(each)),
+    useBarcodePayment(
+      { orderNo: 'N1', channel: 'wechat', amount: 58, body: '外带' },
+      (each) => paid.push(each),
+      () => unclear++,
+    ),
   )!
   payment.barcodeInput.value = ` ${code} `
   void payment.handleBarcodeSubmit()
@@ -232,6 +252,15 @@ test('a scanned code is charged once, in the channel that it belongs to', async 
   await scan()
   expect(paid).toMatchObject([{ channel: 'alipay', payment: { platformOrderNo: 'P1' } }])
   expect(gateway.orders.size).toBe(1)
+  expect([chargesUnderWay(), unclear]).toEqual([[], 0])
+})
+
+test('a code is not charged while the store can keep no record of it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  db.exec('DROP TABLE unfinished_work')
+  await scan()
+  expect(told).toEqual([expect.stringMatching(/^付款码支付失败: /)])
+  expect(gateway.orders.size).toBe(0)
 })
 
 test('a code whose customer still has to confirm is asked after', async () => {
@@ -259,11 +288,12 @@ test('a silent line keeps the cashier for no more than 90 seconds', async () => 
 })
 
 test.each([
-  ['余额不足', /^余额不足$/],
-  ['请求超时', /^支付超时，请务必核实该笔支付状态后再手动结账。商户订单号：\d+，金额：¥58.00$/],
-])('a charge refused with %s is told as %s', async (refusal, message) => {
+  ['余额不足', /^余额不足$/, 0],
+  ['请求超时', /^支付超时，请务必核实该笔支付状态后再手动结账。商户订单号：\d+，金额：¥58.00$/, 1],
+])('a charge refused with %s is told as %s', async (refusal, message, left) => {
   gateway.refusal = refusal
   await scan()
   expect(told).toEqual([expect.stringMatching(message)])
   expect(paid).toEqual([])
+  expect([chargesUnderWay().length, unclear]).toEqual([left, left])
 })

@@ -8,6 +8,8 @@ import {
   queryGatewayPaymentOrder,
   type PaymentChannel,
 } from '@/ui/core/paymentGateway'
+import { beginCharge, endCharge, tellUnclear } from '@/ui/core/unbookedPayments'
+import type { Charge } from '@/ui/lib/payments'
 import { endPayment } from './endPayment'
 import type { PaidOnline } from './useCheckout'
 
@@ -18,24 +20,31 @@ const uncertain = '支付超时，请务必核实该笔支付状态后再手动�
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
+interface Sale {
+  orderNo: string
+  channel: PaymentChannel
+  amount: number
+  body: string
+}
+
 /** Charges the customer's pay code, as the scan box reads it. */
 export function useBarcodePayment(
-  chosen: PaymentChannel,
-  amount: number,
-  body: string,
+  { orderNo: soldOrderNo, channel: chosen, amount, body }: Sale,
   onPaid: (paid: PaidOnline) => void,
+  onUnclear: () => void,
 ) {
   const barcodeInput = ref('')
   const barcodeSubmitting = ref(false)
 
-  async function charge(authCode: string) {
-    const outTradeNo = generateOrderNo()
+  async function collect(authCode: string, charge: Charge) {
+    const { outTradeNo } = charge
+    const leave = (warning: string) => tellUnclear(charge, warning)
     const reply = await gatewayMicropay(outTradeNo, authCode, amount, body)
     if (!reply.success) {
       const message = reply.message || '付款码支付失败'
       // The money may well have been taken.
       if (!isLostReply(message)) return fail('', message)
-      return endPayment({ outTradeNo, platformOrderNo: null }, amount, uncertain)
+      return endPayment({ outTradeNo, platformOrderNo: null }, amount, uncertain, leave)
     }
     const { orderNo, channel = chosen, paySuccess, needQuery } = reply.data
     const payment = { outTradeNo, platformOrderNo: orderNo }
@@ -55,12 +64,13 @@ export function useBarcodePayment(
       if (state.data.status === 'success') return report(state.data.channel)
       if (['failed', 'closed'].includes(state.data.status)) return fail('', '支付失败')
     }
-    const outcome = await endPayment(payment, amount, uncertain)
+    const outcome = await endPayment(payment, amount, uncertain, leave)
     if (outcome === 'paid') report()
     if (outcome === 'closed') {
       const message = '支付超时，订单已关闭，请确认未扣款后重新收款'
       ElMessage.warning({ message, duration: 10_000, showClose: true })
     }
+    return outcome
   }
 
   async function handleBarcodeSubmit() {
@@ -73,7 +83,10 @@ export function useBarcodePayment(
     }
     barcodeSubmitting.value = true
     try {
-      await charge(code)
+      const charge = { outTradeNo: generateOrderNo(), orderNo: soldOrderNo, amount }
+      await beginCharge(charge)
+      if ((await collect(code, charge)) === 'unknown') onUnclear()
+      else endCharge(charge.outTradeNo)
     } catch (error) {
       failWithError('付款码支付失败: ', error)
     } finally {

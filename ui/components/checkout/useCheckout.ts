@@ -117,8 +117,10 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     account && rereadAccount(dbQuery, account),
   ])
 
+  const orderNoToPay = () => request.resumedOrderNo ?? newOrderNo
+
   const soldOrder = (): WrittenOrder => ({
-    orderNo: request.resumedOrderNo ?? newOrderNo,
+    orderNo: orderNoToPay(),
     status: 'completed',
     lines: request.cartItems,
     finalAmount,
@@ -280,6 +282,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
     change,
     takeCash,
     canSubmit,
+    orderNoToPay,
     mayTakePayment,
     submitCheckout,
     leave,

@@ -1,3 +1,6 @@
+import { onScopeDispose } from 'vue'
+import { takesText, type TextField } from '@/ui/core/textField'
+
 /**
  * Accidents of the hand, stopped before any page, dialog or box hears of them. What wants them
  * says so in its template: `data-scan` takes a scanner's Enter, `data-repeats` counts every tap.
@@ -8,26 +11,56 @@ function swallow(event: Event) {
   event.stopImmediatePropagation()
 }
 
-const isField = (target: Element) =>
-  target.matches('textarea, input:not([type=checkbox], [type=radio])')
-
 const takesScans = (target: Element) =>
-  isField(target) && target.closest('[data-scan], .search, [type=password]') !== null
+  takesText(target) && target.closest('[data-scan], .search, [type=password]') !== null
 
 const shortestCode = 8
 
-/** Milliseconds between two characters. Nobody types on a button, so there a slow scanner shows too. */
-const longestPause = (target: Element) => (isField(target) ? 40 : 300)
+/** Milliseconds. Nobody does two things so close to each other. */
+const breath = 300
+
+/** Between two characters. Nobody types on a button, so there a slow scanner shows too. */
+const longestPause = (target: Element) => (takesText(target) ? 40 : breath)
 
 /** Held keys may type and move, but not act again. */
 function mayRepeat({ key, ctrlKey, altKey, metaKey }: KeyboardEvent, target: Element): boolean {
   if (ctrlKey || altKey || metaKey) return false
   if (key === 'Enter') return target.matches('textarea')
-  return /^(Arrow|Page|Tab)/.test(key) || (isField(target) && !/^(Escape|F\d+)$/.test(key))
+  return /^(Arrow|Page|Tab)/.test(key) || (takesText(target) && !/^(Escape|F\d+)$/.test(key))
+}
+
+const listeners: (() => void)[] = []
+
+/** Of the components that stand, the last one to ask hears of a scan that no field has taken. */
+export function onStrayScan(listener: () => void): void {
+  listeners.push(listener)
+  onScopeDispose(() => listeners.splice(listeners.indexOf(listener), 1))
+}
+
+/** Puts back what was typed in one breath, once that turns out to be a scan. */
+let changes: (() => void)[] = []
+
+/** For what a character sets off beside its field. */
+export const undoIfScanned = (undo: () => void): void => void changes.push(undo)
+
+/** A text may want the code, such as a printer's number; a figure never does, nor does a checkout. */
+const mayKeepScan = (field: TextField) =>
+  !listeners.length && !field.matches('[type=number], [inputmode=decimal]')
+
+function restore(field: TextField) {
+  const { value, selectionStart, selectionEnd } = field
+  return () => {
+    field.value = value
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+    // A number has no such range.
+    if (selectionStart === null) field.select()
+    else field.setSelectionRange(selectionStart, selectionEnd)
+  }
 }
 
 function stopKeys() {
   let characters = 0
+  let typedIn: Element | null = null
   let lastAt = 0
   let enteredIn: Element | null = null
 
@@ -35,8 +68,17 @@ function stopKeys() {
     const target = event.target as Element
     if (event.repeat) return mayRepeat(event, target) || swallow(event)
 
-    if (event.timeStamp - lastAt >= longestPause(target)) characters = 0
+    const pause = event.timeStamp - lastAt
     lastAt = event.timeStamp
+    if (pause >= longestPause(target)) characters = 0
+    if (pause >= breath) {
+      changes = []
+      typedIn = null
+    }
+    if (target !== typedIn && takesText(target) && !mayKeepScan(target))
+      changes.push(restore(target))
+    typedIn = target
+
     // An input method reports "Process" for whatever it takes in.
     if (/^(.|Process)$/.test(event.key)) characters++
     else if (event.key !== 'Enter' && event.key !== 'Shift') characters = 0
@@ -46,7 +88,8 @@ function stopKeys() {
     enteredIn = isStray ? null : target
     if (!isStray) return
     swallow(event)
-    target.dispatchEvent(new Event('strayscan', { bubbles: true }))
+    for (const undo of changes.splice(0).reverse()) undo()
+    listeners.at(-1)?.()
   }
 
   /** An Enter that opened a dialog must not confirm it by coming up there. */
