@@ -16,7 +16,7 @@ vi.mock('element-plus', () => {
   const tell = (text: string) => void told.push(text)
   return {
     ElMessage: { success: tell, info: tell, warning: tell, error: tell },
-    ElMessageBox: { confirm: async () => 'confirm' },
+    ElMessageBox: { confirm: async (text: string) => tell(text) },
   }
 })
 
@@ -181,6 +181,19 @@ test('an order that was cleared leaves its amount and who did it, and one that s
   ])
   letPrint()
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知']))
+})
+
+test('clearing an order names the deposit that its party will not find on another bill', async () => {
+  const orderNo = await placeAndTakeBack()
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1');
+    INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+      VALUES (7, 5, '13800000000', '2026-03-01 18:00:00', 300, 1);
+    UPDATE orders SET reservation_id = 7`)
+  await orders.clearCart()
+  expect(told.at(-1)).toContain('押金 ¥300.00 不会抵扣之后的账单，清空后请在「预订管理」中退还')
+  expect(stored()).toEqual([])
+  letPrint()
+  await ticketUnderWay(orderNo)
 })
 
 test('an order whose answer was lost is placed by the next press, once', async () => {

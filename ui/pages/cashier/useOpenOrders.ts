@@ -147,8 +147,8 @@ export function useOpenOrders(
   /** Parties move on the map of tables, but a takeaway order that was held may still get one. */
   function chooseTable(table: CartTable) {
     const taken = cart.resumedFace?.table
-    const isForOrder =
-      taken == null ? cart.resumedOrderStatus !== 'confirmed' : sameId(taken, table.id)
+    if (sameId(taken, table.id)) return
+    const isForOrder = taken == null && cart.resumedOrderStatus !== 'confirmed'
     return isForOrder ? selectTable(table) : beginWith(() => selectTable(table))
   }
 
