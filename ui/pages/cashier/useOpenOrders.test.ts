@@ -8,6 +8,7 @@ import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitche
 import { useUserStore } from '@/ui/core/staff/user'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { useCart } from './useCart'
 import { useOpenOrders, type LeaveAnswer } from './useOpenOrders'
 
@@ -284,6 +285,20 @@ describe('an order in the cart', () => {
     expect(await orders.mayLeave()).toBe(false)
     await leaves.外带()
     expect(cashier.cart).toMatchObject({ guestCount: 4, currentTable: { number: 'A1' } })
+  })
+
+  test('gets no dishes of the last sale, which begin the next order', async () => {
+    useUserStore().userInfo = { id: 1, username: 'w', name: '小王', role: '店长', permissions: [] }
+    await sitAtTable()
+    const before = books()
+    db.exec(`INSERT INTO dishes (id, name, price) VALUES (901, '面', 28);
+      INSERT INTO orders (id, order_no, status, employee_id) VALUES (99, 'sold', 'completed', 1);
+      INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity)
+        VALUES (99, 'sold', 901, '面', 28, 1)`)
+    const noodles = { id: 901, name: '面', price: 28, status: 1 }
+    await orders.reuseLastOrder([noodles], defaultCashierSettings().stock)
+    expect(cashier.cart).toMatchObject({ resumedOrderNo: null, cartItems: [{ name: '面' }] })
+    expect([questions, books()[0]]).toEqual([0, before[0]])
   })
 
   test('may be given a table while it is a held takeaway order', async () => {
