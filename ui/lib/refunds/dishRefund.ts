@@ -2,10 +2,9 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
+import type { FeeRecord } from '@/ui/lib/orders/fees'
 import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { reduceChangedOrder } from '@/ui/lib/pricing/changedOrder'
 import {
   computeItemsOriginalFen,
   computeOrderFees,
@@ -26,6 +25,7 @@ import {
 } from './member'
 import { readAppliedDeposit, refuseExcess } from './orderRefund'
 import { bookRefund, refundedBy, unchangedOrder, type Reversal } from './refundRows'
+import { readSoldBill } from './soldBill'
 import { buildStockRestoreOps, planRestock } from './stock'
 
 export const takesDishesBack = ({ status }: StoredOrder): boolean =>
@@ -43,25 +43,22 @@ export interface DishRefund {
   parts: LinePart[]
 }
 
-/** The paid order without the returned dishes, in fen; its promotions shrink with what is left. */
+/** The paid order without the returned dishes, in fen. They bring back what they cost. */
 export async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
+  const service = toFen(order.service_fee)
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
-  if (original <= 0) {
-    const service = toFen(order.service_fee)
+  if (original <= 0)
     return { original: 0, discount: 0, service, fees: [], final: 0, refund: before }
-  }
 
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
   const discount = orderDiscountFen(eligible, order.discount_rate || 1)
-  const { keptFen } = await reduceChangedOrder(query, order, lines, left)
   const fees = await computeOrderFees(query, order, toYuan(original))
-  const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - keptFen)
-  const service = toFen(order.service_fee)
-  // Never more than before, or the fees of a free order would become turnover.
-  const final = Math.min(before, dishes + service + toFen(sumFees(fees)))
-  return { original, discount, service, fees, final, refund: before - final }
+  const dueFor = await readSoldBill(query, order, lines)
+  // An earlier version paid back other amounts: its difference goes with the last dish.
+  const refund = Math.min(before, (await dueFor(linesLeft(lines, []))) - (await dueFor(left)))
+  return { original, discount, service, fees, final: before - refund, refund }
 }
 
 const ordersPage = '订单页退菜'

@@ -175,7 +175,7 @@ describe('the refund of dishes', () => {
       'a promotion, a wiped rest and a room',
       { wipeZero: 0.5, serviceFee: 30, finalAmount: 119.5 },
       { 清蒸鱼: 1.25 },
-      { final_amount: 83.5 },
+      { final_amount: 83.7 },
     ],
     [
       'fees at the rates of its day',
