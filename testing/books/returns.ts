@@ -1,11 +1,12 @@
 import { expect, vi } from 'vitest'
 import type { Id } from '@/common/id'
-import { roundQuantity } from '@/common/money'
+import { roundQuantity, toFen, toYuan } from '@/common/money'
 import { formatLocalDateTime } from '@/common/time'
 import { runStatements } from '@/testing/database'
 import { dbQuery } from '@/ui/core/database'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
+import { computeItemsOriginalFen, computeOrderFeesFen } from '@/ui/lib/pricing/orderAmounts'
 import { planDishRefund, refundableLines } from '@/ui/lib/refunds/dishRefund'
 import { valueFen } from '@/ui/lib/tables/tableOrders'
 import type { Store } from './store'
@@ -15,14 +16,13 @@ interface Portion {
   quantity: number
 }
 
-/** What an order still holds for its dishes, beside its fees. */
-function dishMoney({ rows }: Store, orderNo: string): number {
-  const [{ fen }] = rows<{ fen: number }>(
-    `SELECT ROUND(100 * MAX(0, final_amount - IIF(final_amount, service_fee, 0)
-       - (SELECT TOTAL(amount) FROM order_additional_fees f WHERE f.order_no = o.order_no))) AS fen
-     FROM orders o WHERE order_no = '${orderNo}'`,
-  )
-  return fen
+/** What an order still holds for its dishes, beside the fees that go with them. */
+async function dishMoney({ rows }: Store, orderNo: string): Promise<number> {
+  const [order] = rows<StoredOrder>(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)
+  const originalFen = computeItemsOriginalFen(await readOrderLines(dbQuery, orderNo))
+  if (!originalFen) return toFen(order.final_amount)
+  const feesFen = await computeOrderFeesFen(dbQuery, order, toYuan(originalFen))
+  return Math.max(0, toFen(order.final_amount) - toFen(order.service_fee) - feesFen)
 }
 
 /** What each portion would pay back for itself, were they returned in these turns. */
@@ -40,11 +40,11 @@ async function tryReturns(store: Store, { order_no }: StoredOrder, turns: Portio
         line: lines.find((line) => line.id === id)!,
         quantity,
       }))
-      const before = dishMoney(store, order_no)
+      const before = await dishMoney(store, order_no)
       const created_at = formatLocalDateTime(new Date())
       const by = { operator_id: 1, operator_name: '老王', created_at }
       runStatements(db, (await planDishRefund(dbQuery, { order, lines, parts }, by)).statements)
-      paidBack.push(before - dishMoney(store, order_no))
+      paidBack.push(before - (await dishMoney(store, order_no)))
     }
     const [{ final_amount }] = rows(`SELECT * FROM orders WHERE order_no = '${order_no}'`)
     expect(final_amount, `what order ${order_no} keeps without a dish`).toBe(0)
@@ -66,6 +66,7 @@ export async function dishesPayBackWhatTheyCost(store: Store) {
   )
   for (const order of changed) {
     const lines = refundableLines(await readOrderLines(dbQuery, order.order_no))
+    if (!lines.length) continue
     const portions = lines.flatMap(({ id, quantity, is_weight }): Portion[] => {
       const first = is_weight ? roundQuantity(quantity / 3) : 1
       const rest = roundQuantity(quantity - first)
@@ -104,7 +105,8 @@ export async function dishesPayBackWhatTheyCost(store: Store) {
     lines.forEach((line, index) => {
       const cost = sum(first[index])
       expect(cost, `${line.dish_name} ${what}`).toBeLessThanOrEqual(
-        valueFen([{ line, quantity: line.quantity }]),
+        // The cashier rounds once, a stored order line by line.
+        valueFen([{ line, quantity: line.quantity }]) + 1,
       )
       const [portion] = portions.filter(({ id }) => id === line.id)
       const fair = (cost * portion.quantity) / line.quantity

@@ -23,8 +23,8 @@ import {
   takeBackGains,
   type Account,
 } from './member'
-import { readAppliedDeposit, refuseExcess } from './orderRefund'
-import { bookRefund, refundedBy, unchangedOrder, type Reversal } from './refundRows'
+import { paidLeftFen, readAppliedDeposit, refuseExcess, type AppliedDeposit } from './orderRefund'
+import { bookRefund, isPaidOnline, refundedBy, unchangedOrder, type Reversal } from './refundRows'
 import { readSoldBill } from './soldBill'
 import { buildStockRestoreOps, planRestock } from './stock'
 
@@ -43,8 +43,36 @@ export interface DishRefund {
   parts: LinePart[]
 }
 
+const closedReasons: Record<string, string | undefined> = {
+  partial_refunded: '已按金额退过款，不能再退菜；其余金额请用「退款」退还',
+  refunded: '该订单已退款',
+}
+
+/** Why no dish of an order can go back, or null. */
+export function refuseDishes(
+  { order, lines }: Pick<DishRefund, 'order' | 'lines'>,
+  deposit?: AppliedDeposit,
+): string | null {
+  const closed = closedReasons[order.status]
+  if (closed) return closed
+  if (!takesDishesBack(order) || !refundableLines(lines).length) return '没有可退的菜品'
+  if (!isPaid(order)) return null
+  if (isPaidOnline(order) || order.pay_method === 'mixed') {
+    return '在线/组合支付订单的退款需原路退回支付渠道，请使用「整单退款」（支持部分金额）'
+  }
+  return deposit && !paidLeftFen(order, deposit)
+    ? '账单已由押金全额支付，不能单独退菜；押金随「全额退款」退还'
+    : null
+}
+
+async function readRefusal(query: QueryRows, dishRefund: DishRefund, refundFen: number) {
+  const { order } = dishRefund
+  const deposit = await readAppliedDeposit(query, order)
+  return refuseDishes(dishRefund, deposit) ?? refuseExcess(order, refundFen, deposit)
+}
+
 /** The paid order without the returned dishes, in fen. They bring back what they cost. */
-export async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
+async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
   const service = toFen(order.service_fee)
   const left = linesLeft(lines, parts)
@@ -59,6 +87,12 @@ export async function priceDishRefund(query: QueryRows, { order, lines, parts }:
   // An earlier version paid back other amounts: its difference goes with the last dish.
   const refund = Math.min(before, (await dueFor(linesLeft(lines, []))) - (await dueFor(left)))
   return { original, discount, service, fees, final: before - refund, refund }
+}
+
+/** What returned dishes of a paid order bring back, in fen, or why they can't go back. */
+export async function quoteDishRefund(query: QueryRows, dishRefund: DishRefund) {
+  const { refund } = await priceDishRefund(query, dishRefund)
+  return { refundFen: refund, refusal: await readRefusal(query, dishRefund, refund) }
 }
 
 const ordersPage = '订单页退菜'
@@ -149,7 +183,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
     dishRefund,
   )
   const isEmptied = original === 0
-  const refusal = refuseExcess(order, refund, await readAppliedDeposit(query, order))
+  const refusal = await readRefusal(query, dishRefund, refund)
   if (refusal) throw new Error(refusal)
   const account = await readAccount(query, order)
   const restock = await planRestock(query, parts)
