@@ -77,8 +77,9 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
   const service = toFen(order.service_fee)
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
-  if (original <= 0)
+  if (original <= 0) {
     return { original: 0, discount: 0, service, fees: [], final: 0, refund: before }
+  }
 
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
   const discount = orderDiscountFen(eligible, order.discount_rate || 1)

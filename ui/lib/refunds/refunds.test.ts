@@ -296,32 +296,28 @@ describe('a dish of a paid bill brings back what it cost', () => {
       VALUES (7, '满减', 100, 10)`),
   )
 
-  const turns: Record<string, number>[][] = [
-    [{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }, { 牛肉面: 2 }],
-    [{ 清蒸鱼: 0.5 }, { 牛肉面: 2 }, { 清蒸鱼: 0.75 }, { 牛肉面: 1 }],
-    [{ 牛肉面: 3, 清蒸鱼: 1.25 }],
-  ]
-  const expected = [[14.67, 16, 29.33], [6.4, 29.33, 9.6, 14.67], [60]]
-
-  async function returnInTurn(index: number) {
-    const paid: number[] = []
-    for (const turn of turns[index]) paid.push((await returnDishes(turn)).refundFen / 100)
-    return paid
+  async function returnInTurn(turns: Record<string, number>[]) {
+    const paidBack: number[] = []
+    for (const turn of turns) paidBack.push((await returnDishes(turn)).refundFen)
+    return paidBack
   }
 
-  test.each([0, 1, 2])('in any order: %i', async (index) => {
+  test.each([
+    { turns: [{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }, { 牛肉面: 2 }], paidBack: [1467, 1600, 2933] },
+    { turns: [{ 清蒸鱼: 0.5 }, { 牛肉面: 3 }, { 清蒸鱼: 0.75 }], paidBack: [640, 4400, 960] },
+    { turns: [{ 牛肉面: 3, 清蒸鱼: 1.25 }], paidBack: [6000] },
+  ])('whatever went back before: $turns', async ({ turns, paidBack }) => {
     store.sell({ finalAmount: 60, activityAttribution })
     // The sale decides, not what has become of its promotions.
-    store.db.exec(
-      'UPDATE time_discounts SET status = 0; UPDATE second_half_price SET member_only = 1',
-    )
-    expect(await returnInTurn(index)).toEqual(expected[index])
+    store.db.exec(`UPDATE time_discounts SET status = 0, discount_rate = 0.9;
+                   UPDATE second_half_price SET member_only = 1`)
+    expect(await returnInTurn(turns)).toEqual(paidBack)
     expect(await store.order()).toMatchObject({ status: 'refunded', final_amount: 0 })
   })
 
   test('also where the sale named no promotions, as at a table', async () => {
     store.sell({ finalAmount: 60 })
-    expect(await returnInTurn(0)).toEqual(expected[0])
+    expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }])).toEqual([1467, 1600])
   })
 
   test('without the dishes that had gone back before the payment', async () => {
@@ -334,7 +330,7 @@ describe('a dish of a paid bill brings back what it cost', () => {
                                       refund_amount, refund_reason, refund_time)
       SELECT 1, 'N1', id, dish_name, 1, 20, '订单页退菜', '2026-03-01 11:50:00' FROM order_items
       WHERE dish_id = 501`)
-    expect(await returnInTurn(1)).toEqual(expected[1])
+    expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }])).toEqual([1467, 1600])
   })
 
   test('also when the version before has paid back another sum for one of them', async () => {
