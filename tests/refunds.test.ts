@@ -265,7 +265,7 @@ test('what no money paid goes back too: a deposit is named in full, and points r
   await till.click('[aria-label=订单详情] .el-dialog__headerbtn')
   await fillRefund(null, inCash)
   await till.says('请确认已将现金 ¥88.00 退还给顾客')
-  await confirmRefund('退款成功，押金 ¥88.00')
+  await confirmRefund('退款成功，请确保已退还现金 ¥88.00')
 
   await till.press('退款')
   await till.says('已用的积分和优惠券将退回会员')

@@ -302,7 +302,7 @@ describe('a dish of a paid bill brings back what it cost', () => {
     return paidBack
   }
 
-  test.each([
+  test.each<{ turns: Record<string, number>[]; paidBack: number[] }>([
     { turns: [{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }, { 牛肉面: 2 }], paidBack: [1467, 1600, 2933] },
     { turns: [{ 清蒸鱼: 0.5 }, { 牛肉面: 3 }, { 清蒸鱼: 0.75 }], paidBack: [640, 4400, 960] },
     { turns: [{ 牛肉面: 3, 清蒸鱼: 1.25 }], paidBack: [6000] },

@@ -116,6 +116,7 @@ test('the relay hears nothing of a deposit alone, an old order, or after a faile
   const old = await store.order()
   await submit(100)
   expect(booked()).toEqual(['RFN1 100 success', 'DEPREF5 100 success'])
+  expect(told).toEqual(['success 退款成功，请确保已退还现金 ¥100.00'])
 
   const request = { fen: 1000, reason: '', paidByHand: false }
   expect(await submitOrderRefund(old, request)).toBe('refused')

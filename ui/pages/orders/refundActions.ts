@@ -11,7 +11,7 @@ import { signature } from '@/ui/core/staff/signature'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
-import { formatPayMethod, type OfflinePayMethod } from '@/ui/lib/payMethods'
+import { formatPayMethod, isOnlinePayMethod, type OfflinePayMethod } from '@/ui/lib/payMethods'
 import {
   isPaid,
   planDishRefund,
@@ -75,17 +75,17 @@ export async function readRefundSubject(
   }
 }
 
-function paidBackText(order: StoredOrder, fen: number, paidByHand = false): string | false {
+function paidBackText(method: string | null, fen: number, paidByHand = false): string | false {
   const amount = fenText(fen)
   if (fen <= 0) return false
   if (paidByHand) return `请确保已在支付平台完成 ${amount} 的退款操作`
-  if (isPaidOnline(order)) return `${amount} 将原路返回`
+  if (isOnlinePayMethod(method)) return `${amount} 将原路返回`
   const texts: Record<OfflinePayMethod, string> = {
     cash: `请确保已退还现金 ${amount}`,
     card: `请确保已通过POS机完成 ${amount} 的退款操作`,
     balance: `${amount} 已退回会员账户`,
   }
-  return texts[order.pay_method as OfflinePayMethod] ?? false
+  return texts[method as OfflinePayMethod] ?? false
 }
 
 function tellRefund(
@@ -103,14 +103,19 @@ function tellRefund(
     operator: by.operator_name,
     employeeId: by.operator_id,
   })
-  const ofDeposit = deposit && depositFen > 0 && depositAdvice(deposit, depositFen)
+  // Whoever has just confirmed this cash must not hand it over once more.
+  const isHandedOver = !paidFen && deposit?.pay_method === 'cash'
+  const ofDeposit =
+    deposit &&
+    depositFen > 0 &&
+    (isHandedOver ? paidBackText('cash', depositFen) : depositAdvice(deposit, depositFen))
   const sentence = (...parts: unknown[]) => [...parts, ofDeposit].filter(Boolean).join('，')
   if (paidFen > 0 && lacksAccount(order, account)) {
     leaveToStaff(
       sentence(`退款已记录，但会员档案已不存在，${fenText(paidFen)} 未能退回余额，请人工处理`),
     )
   } else {
-    succeed(sentence('退款成功', paidBackText(order, paidFen, paidByHand)))
+    succeed(sentence('退款成功', paidBackText(order.pay_method, paidFen, paidByHand)))
   }
   if (completes(order, refund)) warnOfGoneDishes(restock.goneDishes)
 }
@@ -194,7 +199,8 @@ export async function submitOrderDishRefund(
       ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),
     )
     const content = `订单 ${order.order_no} 退菜：${names.join('、')}，退款 ${amount}`
-    const paidBack = isPaid(order) && !plan.isUnpaid && paidBackText(order, plan.refundFen)
+    const paidBack =
+      isPaid(order) && !plan.isUnpaid && paidBackText(order.pay_method, plan.refundFen)
     const done = ['退菜成功', paidBack].filter(Boolean).join('，')
     succeed(done, { module, action: '退菜', content })
     if (plan.isUnpaid) leaveToStaff(`会员档案已不存在，余额退款 ${amount} 未能回补，请人工处理`)
