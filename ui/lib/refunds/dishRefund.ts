@@ -20,6 +20,7 @@ import {
   readAccount,
   refundBalance,
   returnCoupons,
+  returnSpentPoints,
   takeBackGains,
   type Account,
 } from './member'
@@ -207,6 +208,8 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
         orderChanged,
       ),
       ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
+      // Points that paid for everything are all there is to give back.
+      ...(isEmptied && account && !order.final_amount ? returnSpentPoints(reversal) : []),
       ...rewriteFees(order, fees),
       ...(refund > 0 ? payBack(reversal, account, refund) : []),
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),

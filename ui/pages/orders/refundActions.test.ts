@@ -157,11 +157,17 @@ test.each([
   expect(told).toEqual([`success 退菜成功，${done}`])
 })
 
-test('a bill that points and a coupon paid gives both back', async () => {
+test.each<[string, () => Promise<unknown>]>([
+  ['退款', () => submit(0)],
+  [
+    '退菜',
+    async () => submitOrderDishRefund(await store.choose({ 牛肉面: 3, 清蒸鱼: 1.25 }), () => {}),
+  ],
+])('a bill that points and a coupon paid gives both back by %s', async (way, refund) => {
   const pointsDeduction = { amount: 90, points: 400 }
   store.sell({ ...withMember(), finalAmount: 0, pointsDeduction, selectedCoupon: { id: 91 } })
-  expect(await submit(0)).toBe('booked')
-  expect(told).toEqual(['success 退款成功'])
+  await refund()
+  expect(told).toEqual([`success ${way}成功`])
   expect(await store.order()).toMatchObject({ status: 'refunded' })
   expect(store.row('SELECT points FROM members WHERE id <> 8')).toEqual({ points: 500 })
   expect(store.row('SELECT status FROM member_coupons')).toEqual({ status: 0 })
