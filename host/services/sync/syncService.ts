@@ -108,6 +108,7 @@ export class SyncService implements Engine {
       lastSyncTime,
       isRunning: this.timer !== undefined,
       isFailing: this.failing.size > 0,
+      hasFailures: this.getFailures().length > 0,
       pendingCount: countPending(this.db),
     }
   }

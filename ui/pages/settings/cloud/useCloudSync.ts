@@ -90,8 +90,11 @@ export function useCloudSync() {
   const syncing = useAttempt('同步失败: ', async () => {
     const push = await sync.push()
     const pull = await sync.pull()
+    await reload()
     if (pull.success && push.success) {
-      succeed(`同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`)
+      const done = `同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`
+      if (failures.data.value.length) refuse(`${done}；另有失败/冲突，请查看明细`)
+      else succeed(done)
     } else {
       const steps = [
         !pull.success && `拉取失败: ${pull.message}`,
@@ -99,7 +102,6 @@ export function useCloudSync() {
       ]
       refuse(steps.filter(Boolean).join('; '))
     }
-    await reload()
   })
 
   return {
