@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Events } from '@/host/bridge/events'
-import { refuse, succeed } from '@/ui/core/actions'
+import { act, refuse, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
 import { setDeviceNo } from '@/ui/core/orderNo'
@@ -104,6 +104,14 @@ export function useCloudSync() {
     }
   })
 
+  const closeNote = (note: string) =>
+    act({
+      question: { text: '确认已核对并处理？关闭后不再提示' },
+      write: { sql: 'DELETE FROM sync_config WHERE key = ?', params: [note] },
+      failure: '操作失败：',
+      reload: failures.load,
+    })
+
   return {
     form,
     isOn: computed(() => form.enabled && form.isRunning),
@@ -113,6 +121,7 @@ export function useCloudSync() {
     waitingRows: computed(() => waitingRowsText(counts.data.value)),
     failures: failures.data,
     logs: logs.data,
+    closeNote,
     progress,
     enabling,
     stopping,
