@@ -8,6 +8,9 @@ import { userDataDir } from './paths'
 import { announceHost, ANSWER_WITHIN, askRunningHost, SHOWN } from './runningHost.js'
 import { openSqlite } from './sqlite'
 
+/** Its last prints and its last push take up to half a minute. */
+const ENDS_WITHIN = 40_000
+
 /** An open transaction holds a lock of the system's that ends with its process, however it ends. */
 function takeLock(): boolean {
   const file = openSqlite(join(userDataDir(), 'host.lock'), { timeout: 0 })
@@ -49,13 +52,17 @@ export async function becomeOnlyHost(): Promise<'only' | 'shown' | 'busy'> {
   // For its user alone, since the members' numbers lie in it.
   mkdirSync(userDataDir(), { recursive: true, mode: 0o700 })
   let answer: Awaited<ReturnType<typeof askRunningHost>> = 'absent'
-  for (const start = Date.now(); Date.now() - start < ANSWER_WITHIN;) {
+  const start = performance.now()
+  let lastSign = start
+  while (performance.now() - lastSign < ANSWER_WITHIN) {
     if (takeLock()) {
       await answerLaterStarts()
       return 'only'
     }
     answer = await askRunningHost()
     if (answer === 'shown') return answer
+    const now = performance.now()
+    if (answer === 'absent' && now - start < ENDS_WITHIN) lastSign = now
     await delay(50)
   }
   if (answer === 'busy') return answer

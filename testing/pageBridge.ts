@@ -25,7 +25,13 @@ export function openPageBridge(): Connection {
     transaction: (list: GuardedStatement[]) => answer(() => runStatements(db, list)),
   }
   const stored = new Map<string, string>()
-  vi.stubGlobal('window', { mensaro: { db: bridge, events: { on() {} } } })
+  const mensaro = {
+    db: bridge,
+    events: { on() {} },
+    process: { startedAt: 0 },
+    isClockInDoubt: async () => false,
+  }
+  vi.stubGlobal('window', { mensaro })
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import Database from 'better-sqlite3'
 import type { Page, Protocol } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import HostSocket from 'ws'
@@ -213,6 +214,17 @@ test('a later start shows the running till, and one that hangs is told of', asyn
     process.kill(pid, 'SIGCONT')
   }
   expect(late.output()).toContain('程序已在运行，但没有响应')
+})
+
+test('a start waits for a till that is still sending its last data', async () => {
+  const dataDir = newFolder()
+  const lock = new Database(join(dataDir, 'host.lock'))
+  lock.exec('BEGIN EXCLUSIVE')
+  const next = startHost({ dataDir })
+  setTimeout(() => lock.close(), 7000)
+  await eventually(() => next.output().includes('Initialization completed'))
+  next.host.kill()
+  expect(await next.exited).toBe(0)
 })
 
 test('a till that is held up while it starts is not taken for one that hangs', async () => {

@@ -133,8 +133,12 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   // A second party shares the table.
   await run(`INSERT INTO orders (order_no, table_id, status, final_amount, order_time)
              SELECT 'B', table_id, 'pending', 58, order_time FROM orders WHERE id = 1`)
-  await run(`UPDATE orders SET id = 0 WHERE order_no = 'B'`)
+  await run(
+    `UPDATE orders SET id = 0 WHERE order_no = 'B'`,
+    `UPDATE tables SET type = '包间', min_consumption = 300 WHERE number = 'A02'`,
+  )
   await tapTable('A02 使用中')
+  await says('未达最低消费 ¥300，还需 ¥88.05')
   await says('本桌另有 1 个未结账订单，共 ¥58.00')
   await says('茶水费 +¥6.00\n服务费 +¥13.45\n押金抵扣 -¥100.00\n应付 ¥53.95')
   await run(`DELETE FROM orders WHERE order_no = 'B'`)

@@ -37,6 +37,8 @@ export type Bridge = Functions<typeof topLevelFunctions> & {
   readonly process: {
     platform: string
     arch: string
+    /** When the application was started, in milliseconds. */
+    startedAt: number
     versions: { node: string; shell: string; chrome: string; v8: string }
   }
 }

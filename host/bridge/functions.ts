@@ -28,6 +28,7 @@ export const topLevelFunctions = {
   getAppPath: request('app:getAppPath'),
   openLogDirectory: request('app:openLogDirectory'),
   readLog: request('app:readLog'),
+  isClockInDoubt: request('app:isClockInDoubt'),
   quit: request('app:quit'),
 }
 

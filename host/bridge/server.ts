@@ -124,6 +124,7 @@ export function giveBridge(window: AppWindow): void {
     process: {
       platform: process.platform,
       arch: process.arch,
+      startedAt: performance.timeOrigin,
       versions: { node: process.versions.node, shell: appVersion, ...browserVersions() },
     },
   }

@@ -1,3 +1,4 @@
+import { sameId } from '@/common/id'
 import { localNow } from '@/common/time'
 import { refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
@@ -26,7 +27,11 @@ async function isTimeFree(booking: Booking, stored?: Reservation): Promise<boole
       `该桌台 ${other.reservation_time} 已有 ${other.customer_name} 的预订（${hours} 小时窗口内冲突），请更换桌台或时间`,
     )
   }
-  const isTaken = await isTakenUntil(dbQuery, booking, hours)
+  const isMoved =
+    !stored ||
+    !sameId(stored.table_id, booking.table_id) ||
+    stored.reservation_time !== booking.reservation_time
+  const isTaken = isMoved && (await isTakenUntil(dbQuery, booking, hours))
   return !isTaken || refuse(`该桌台正在使用中，${hours} 小时内不能预订，请更换桌台或时间`)
 }
 

@@ -5,6 +5,7 @@ import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { FeeRule } from '@/ui/lib/orders/fees'
 import { beginningOf, type KeptAmounts, type PricedCart } from '@/ui/lib/pricing/pricedCart'
+import type { OrderFace } from './orderFace'
 
 export interface CartState extends PricedCart {
   /** Of the order before. Maybe not the guest of this one, and so only proposed. */
@@ -13,9 +14,13 @@ export interface CartState extends PricedCart {
   fullGiftId: Id | null
   /** Drawn with the first dish, so that a saved cart that was sold since can be told. */
   newOrderNo: string | null
+  /** What the party that keeps the table has ordered last. */
+  partyOrderNo: string | null
   resumedOrderId: Id | null
   resumedUpdatedAt: string | null
   resumedOrderStatus: string | null
+  resumedCustomerNo: string | null
+  resumedFace: OrderFace | null
 }
 
 /** An open order on its way back into the cart. */
@@ -24,6 +29,8 @@ export interface ResumedOrder {
   orderId: Id
   updatedAt: string | null
   orderStatus: string
+  /** The number that is called when the order is ready. */
+  customerNo?: string | null
   orderTime?: string | null
   /** The whole row: without it the room fee and the minimum spend would vanish. */
   table: CartTable | null
@@ -32,6 +39,7 @@ export interface ResumedOrder {
   /** Tenths. */
   discountRate: number
   wipeZero: number
+  isFreeOrder?: boolean
   items: CartLine[]
   /** Only for an order from outside, whose price must not be calculated anew. */
   storedAmounts?: Omit<KeptAmounts, 'pricedCart'> | null
@@ -74,10 +82,13 @@ export const emptyCart = (): CartState => ({
   guestCount: 1,
   orderTime: null,
   newOrderNo: null,
+  partyOrderNo: null,
   resumedOrderNo: null,
   resumedOrderId: null,
   resumedUpdatedAt: null,
   resumedOrderStatus: null,
+  resumedCustomerNo: null,
+  resumedFace: null,
   keptAmounts: null,
   toldReduction: null,
   frozenFees: [],
@@ -96,13 +107,17 @@ export function endWithLastDish(cart: CartState) {
 export function beginNextOrder(cart: CartState, { partyStays }: { partyStays: boolean }) {
   const { orderMode, currentTable } = cart
   const lastMember = cart.currentMember ?? cart.lastMember
-  Object.assign(cart, emptyCart(), { orderMode }, partyStays && { currentTable, lastMember })
+  const partyOrderNo = cart.resumedOrderNo ?? cart.newOrderNo
+  const party = { currentTable, lastMember, partyOrderNo }
+  Object.assign(cart, emptyCart(), { orderMode }, partyStays && party)
 }
 
-/** Somebody ordered what no stored order has: it would be lost with the cart. */
-export const holdsUnstored = ({ cartItems }: Pick<CartState, 'cartItems'>): boolean =>
-  cartItems.some(
-    (line) =>
-      line.full_gift_activity_id == null &&
-      (line.order_item_id == null || line.quantity !== line.ordered_quantity),
-  )
+/** The party has paid or moved: whoever is at its table now is another one. */
+export const leaveTable = (cart: CartState) =>
+  Object.assign(cart, { currentTable: null, partyOrderNo: null, lastMember: null, guestCount: 1 })
+
+/** Whose stored order lies in the cart, in the words of the staff. */
+export function partyOf({ currentTable, resumedCustomerNo }: CartState): string {
+  if (currentTable) return `桌台 ${currentTable.number}`
+  return resumedCustomerNo ? `取餐号 ${resumedCustomerNo}` : ''
+}

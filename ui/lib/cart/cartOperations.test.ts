@@ -286,7 +286,8 @@ test('the next order keeps table and mode, and proposes the member, while the pa
     resumedOrderStatus: 'confirmed',
   })
   beginNextOrder(cart, { partyStays: true })
-  expect(cart).toEqual({ ...emptyCart(), currentTable, lastMember: currentMember, orderMode })
+  const party = { currentTable, lastMember: currentMember, partyOrderNo: 'A1' }
+  expect(cart).toEqual({ ...emptyCart(), ...party, orderMode })
   beginNextOrder(cart, { partyStays: false })
   expect(cart).toEqual({ ...emptyCart(), orderMode })
 })

@@ -168,8 +168,7 @@ export function applyMember(cart: CartState, member: CartMember): string {
 export function selectTable(cart: CartState, table: CartTable): string {
   const isSameParty = cart.cartItems.length > 0 || cart.resumedOrderNo !== null
   if (!isSameParty && !sameId(table.id, cart.currentTable?.id)) cart.guestCount = 1
-  cart.currentTable = table
-  cart.orderMode = 'dine_in'
+  Object.assign(cart, { currentTable: table, partyOrderNo: null, orderMode: 'dine_in' })
   return `已选择${table.number}号台`
 }
 

@@ -45,6 +45,10 @@ const toCartLine = (line: StoredLine): CartLine => ({
   unit: line.unit ?? '份',
 })
 
+/** Dishes that its table has ordered since are paid for. */
+const isFree = ({ pay_method, final_amount }: OpenOrder): boolean =>
+  pay_method === 'free' && !final_amount
+
 /** An open order as the cart takes it back; returned dishes stay behind. */
 export function toResumedOrder(
   order: OpenOrder,
@@ -57,12 +61,14 @@ export function toResumedOrder(
     orderId: order.id,
     updatedAt: order.updated_at,
     orderStatus: order.status,
+    customerNo: order.customer_no,
     orderTime: order.order_time,
     table: chargedTable(table, order, lines),
     member,
     guestCount: order.guest_count || 1,
     discountRate: toTenths(order.discount_rate),
     wipeZero: Number(order.wipe_zero_amount) || 0,
+    isFreeOrder: isFree(order),
     items: lines.filter(isUnreturned).map(toCartLine),
     storedAmounts: isOnlineOrder(order)
       ? {
@@ -105,6 +111,15 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
   return {
     ...toResumedOrder(order, lines, table ?? null, member),
     frozenFees,
-    reduction: toYuan(storedDiscountFen(order) + marketingFen),
+    reduction: isFree(order) ? 0 : toYuan(storedDiscountFen(order) + marketingFen),
   }
 }
+
+/** Whether the party that has placed this order, and maybe others before, still owes one there. */
+export const isPartySeated = async (query: QueryRows, tableId: Id, orderNo: string) =>
+  !!(await readRow(
+    query,
+    `SELECT 1 FROM orders
+     WHERE ${isOpenSql} AND +table_id = ? AND id <= (SELECT id FROM orders WHERE order_no = ?)`,
+    [tableId, orderNo],
+  ))

@@ -8,6 +8,9 @@ export const savedCartKey = 'cashier_cache'
 export const packCart = (cart: CartState, now = Date.now()): string =>
   JSON.stringify({ ...cart, timestamp: now })
 
+/** When the text of a cart that can be read was packed. */
+export const packedAt = (text: string): number => JSON.parse(text).timestamp
+
 /** The saved cart, or null when it is older than a day or can't be read. */
 export function unpackCart(text: string, now = Date.now()): CartState | null {
   try {

@@ -27,7 +27,8 @@ import {
   type SqlRow,
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
-import { emptyCart, type CartState, type ResumedOrder } from './cart'
+import { emptyCart, endWithLastDish, type CartState, type ResumedOrder } from './cart'
+import { orderFace } from './orderFace'
 
 /** Why the cart can't be placed or paid yet, or null. */
 export function findMissingChoice(cart: CartState): string | null {
@@ -85,6 +86,7 @@ function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlR
     service_fee: roundTo(price.serviceFeeAmount),
     wipe_zero_amount: roundTo(cart.wipeZeroAmount),
     final_amount: roundTo(price.finalAmount),
+    pay_method: cart.isFreeOrder ? 'free' : null,
     status,
     order_time: cart.orderTime ?? order.now,
     updated_at: order.now,
@@ -170,13 +172,18 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     guestCount: order.guestCount || 1,
     discountRate: order.discountRate,
     wipeZeroAmount: order.wipeZero,
+    isFreeOrder: !!order.isFreeOrder,
     orderTime: order.orderTime ?? null,
     resumedOrderNo: order.orderNo,
     resumedOrderId: order.orderId,
     resumedUpdatedAt: order.updatedAt ?? null,
     resumedOrderStatus: order.orderStatus,
+    resumedCustomerNo: order.customerNo ?? null,
     frozenFees: order.frozenFees ?? [],
   })
+  if (!order.items.length) endWithLastDish(cart)
+  cart.resumedFace = orderFace(cart)
+  cart.fullGiftId = cart.resumedFace.fullGift ?? null
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
   }

@@ -22,6 +22,8 @@ export interface OpenOrder {
   wipe_zero_amount: number | null
   service_fee: number | null
   final_amount: number
+  /** Of an order that isn't paid yet, only that it is free. */
+  pay_method?: string | null
   remark: string | null
   order_time: string | null
   created_at: string

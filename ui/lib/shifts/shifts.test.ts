@@ -11,6 +11,7 @@ import {
   needsReason,
   openShiftSql,
   openShiftStatements,
+  readShiftFigures,
   readShiftSnapshot,
   shiftHistorySql,
   type Shift,
@@ -94,6 +95,46 @@ it('counts a bill in the shift that took its money, and an order from outside on
   sales.order('paid later', at, 500, { pay_time: to })
   const { stats } = await computeShiftStats(queryRowsOf(db), from, to)
   expect(stats).toMatchObject({ orderCount: 2, grossAmount: 120 })
+})
+
+it('counts by what was recorded since the opening when the clock was set meanwhile', async () => {
+  db = migratedDatabase()
+  const sales = salesOf(db)
+  const at = (time: string) => `2026-03-01 ${time}`
+  const pay = (no: string, time: string, amount: number) =>
+    sales.payment(no, { trade_type: 'pay', amount, pay_time: at(time) })
+  const sell = (no: string, time: string, amount: number) => {
+    sales.order(no, at(time), amount, { pay_time: at(time) })
+    pay(no, time, amount)
+  }
+  const figuresAt = async (time: string) =>
+    (await readShiftFigures(queryRowsOf(db), currentShift(), at(time))).stats
+
+  sell('earlier shift', '07:15', 1)
+  sales.order('held over', at('07:20'), 20, { status: 'confirmed' })
+  openShift(at('08:00'))
+  sell('before', '09:00', 10)
+  expect(await figuresAt('09:01')).toMatchObject({ orderCount: 1, payCash: 10 })
+
+  // Set back by half an hour, then by two.
+  expect(await figuresAt('08:31')).toMatchObject({ orderCount: 1, payCash: 10 })
+  db.exec(`UPDATE orders SET status = 'completed', pay_time = '${at('07:02')}'
+           WHERE order_no = 'held over'`)
+  pay('held over', '07:02', 20)
+  sell('after', '07:03', 40)
+  sales.refund('earlier shift', at('07:04'), 1)
+  expect(await figuresAt('07:05')).toMatchObject({
+    orderCount: 3,
+    grossAmount: 70,
+    payCash: 70,
+    refundCash: 1,
+  })
+
+  db.exec(`UPDATE shift_records SET status = 'closed', end_time = '${at('07:05')}'`)
+  openShift(at('07:06'))
+  // Put right.
+  sell('next shift', '09:10', 80)
+  expect(await figuresAt('09:11')).toMatchObject({ orderCount: 1, grossAmount: 80, payCash: 80 })
 })
 
 it('takes a returned dish and a returned deposit from turnover and drawer once each', async () => {

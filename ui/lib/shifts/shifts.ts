@@ -4,9 +4,9 @@ import { formatAmount, roundTo, yuanText } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { PayMethod } from '@/ui/lib/payMethods'
 import { brokenKey } from '@/ui/lib/plainReason'
-import { readRows } from '@/ui/lib/read'
+import { readRow, readRows } from '@/ui/lib/read'
 import { grossSql, refundedDepositSql, REVENUE_ORDER_STATUSES } from '@/ui/lib/reports/revenue'
-import { insertInto, isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
+import { insertInto, isOpenSql, mustChangeRow, updateRows, type SqlExpression } from '@/ui/lib/sql'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
 
 /** A row of `shift_records` with the name of the employee who opened it. */
@@ -146,25 +146,85 @@ function addMovement(stats: ShiftStats, movement: Movement) {
   }
 }
 
+/** The conditions on the orders and the payments of a shift. */
+type Scope = Record<'orders' | 'payments', Required<SqlExpression>>
+
+function betweenTimes(startTime: string, endTime: string): Scope {
+  const day = startTime.slice(0, 10)
+  const window = [day, startTime, endTime]
+  return {
+    orders: {
+      sql: `(order_time >= ? OR pay_time >= ?)
+            AND ${soldAt} >= datetime(?) AND ${soldAt} < datetime(?)`,
+      params: [day, ...window],
+    },
+    payments: {
+      sql: `(trade_type NOT IN ${refunds} AND ${inWindow('pay_time')})
+            OR (trade_type IN ${refunds} AND ${inWindow('refund_time')})`,
+      params: [...window, ...window],
+    },
+  }
+}
+
+/** The last rows before a shift: ids go on growing when somebody sets the clock. */
+interface LastRows {
+  lastOrder: Id
+  lastPayment: Id
+}
+
+const lastRowsSql = `json_object(
+  'lastOrder', (SELECT COALESCE(MAX(id), 0) FROM orders),
+  'lastPayment', (SELECT COALESCE(MAX(id), 0) FROM payment_transactions))`
+
+const recordedAfter = ({ lastOrder, lastPayment }: LastRows): Scope => ({
+  orders: {
+    sql: `(id > ? OR order_no IN (
+            SELECT order_no FROM payment_transactions WHERE id > ? AND trade_type = 'pay'))`,
+    params: [lastOrder, lastPayment],
+  },
+  payments: { sql: 'id > ?', params: [lastPayment] },
+})
+
+/** Found only when the times of the payments contradict their order. */
+const readLastRows = (query: QueryRows, shift: Shift, now: string) =>
+  readRow<LastRows>(
+    query,
+    `SELECT lastOrder, lastPayment
+     FROM (SELECT created_at AS start, stats_data ->> 'lastOrder' AS lastOrder,
+                  stats_data ->> 'lastPayment' AS lastPayment
+           FROM shift_records WHERE id = ?)
+     WHERE EXISTS (SELECT 1 FROM payment_transactions WHERE id > lastPayment
+                   AND COALESCE(refund_time, pay_time) NOT BETWEEN start AND ?)
+        OR EXISTS (SELECT 1 FROM payment_transactions WHERE +id <= lastPayment AND pay_time > start)`,
+    [shift.id, now],
+  )
+
+/** The figures of an open shift up to `now`, also when the clock was set meanwhile. */
+export async function readShiftFigures(
+  query: QueryRows,
+  shift: Shift,
+  now: string,
+): Promise<ShiftFigures> {
+  const lastRows = await readLastRows(query, shift, now)
+  return computeShiftStats(query, shift.created_at, now, lastRows && recordedAfter(lastRows))
+}
+
 /** The figures of a shift that began at `startTime`, up to `endTime` (both local time text). */
 export async function computeShiftStats(
   query: QueryRows,
   startTime: string,
   endTime: string,
+  scope = betweenTimes(startTime, endTime),
 ): Promise<ShiftFigures> {
   const stats = noStats()
-  const day = startTime.slice(0, 10)
-  const window = [day, startTime, endTime]
-
   const [orders, movements, openOrders] = await Promise.all([
     readRows<Pick<ShiftStats, 'orderCount' | 'grossAmount' | 'freeOrderCount'>>(
       query,
       `SELECT COUNT(*) AS orderCount, ROUND(TOTAL(${grossSql()}), 2) AS grossAmount,
               COUNT(CASE WHEN pay_method = 'free' THEN 1 END) AS freeOrderCount
        FROM orders o
-       WHERE +status IN ${REVENUE_ORDER_STATUSES} AND (order_time >= ? OR pay_time >= ?)
-         AND ${soldAt} >= datetime(?) AND ${soldAt} < datetime(?)`,
-      [day, ...window],
+       WHERE +status IN ${REVENUE_ORDER_STATUSES} AND ${scope.orders.sql}`,
+      scope.orders.params,
     ),
     readRows<Movement>(
       query,
@@ -172,10 +232,9 @@ export async function computeShiftStats(
                 CASE WHEN trade_type IN ${refunds} THEN COALESCE(refund_amount, amount) ELSE amount END
               ), 2) AS total, TOTAL(${refundedDepositSql}) AS deposit
        FROM payment_transactions
-       WHERE (trade_type NOT IN ${refunds} AND ${inWindow('pay_time')})
-          OR (trade_type IN ${refunds} AND ${inWindow('refund_time')})
+       WHERE ${scope.payments.sql}
        GROUP BY trade_type, pay_method`,
-      [...window, ...window],
+      scope.payments.params,
     ),
     readRows<ShiftFigures['openOrders'][number]>(
       query,
@@ -237,6 +296,7 @@ export const openShiftStatements = ({
     total_amount: 0,
     order_count: 0,
     status: 'open',
+    stats_data: { sql: lastRowsSql },
     created_at: now,
     updated_at: now,
   }),

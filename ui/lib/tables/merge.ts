@@ -3,12 +3,15 @@ import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
-import { closeEmptiedOrder, sumDue } from './tableOrders'
+import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
 
-/** The target's guests, member, rate and fees hold for all; those of the sources end with them. */
+/**
+ * Into the newest of the target's orders, whose guests, member, rate and fees hold for all; those of
+ * the sources end with them.
+ */
 export async function buildMergeStatements(
   query: QueryRows,
-  target: OpenOrder,
+  [target, ...others]: OpenOrder[],
   table: CartTable,
   sources: OpenOrder[],
   now: string,
@@ -27,6 +30,7 @@ export async function buildMergeStatements(
     dueBefore: sumDue(orders),
     dueAfter: dueFen,
     statements: [
+      mustBeAsRead([...sources, ...others, target]),
       ...sources.flatMap((source) => [
         {
           sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',

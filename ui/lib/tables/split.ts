@@ -11,12 +11,13 @@ import {
   closeEmptiedOrder,
   copyPart,
   linesLeft,
+  mustBeAsRead,
   readOpenOrders,
   sumDue,
   takeFromLine,
   type LinePart,
 } from './tableOrders'
-import { occupyUnreservedTableStatement } from './tableStatus'
+import { occupyFreeTableStatement, occupyUnreservedTableStatement } from './tableStatus'
 
 export async function readSplittableLines(query: QueryRows, tableId: Id) {
   const orders = await readOpenOrders(query, tableId)
@@ -123,9 +124,10 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     statements: [
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
+      mustBeAsRead(ordersAt(from)),
       ...sources.flatMap((source) => source.statements),
       ...statements,
-      occupyUnreservedTableStatement(to.id, now),
+      (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
     ],
   }
 }

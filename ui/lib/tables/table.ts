@@ -1,7 +1,8 @@
 import type { Id } from '@/common/id'
+import { yuanText } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
-import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { isRoom, type CartTable } from '@/ui/lib/orders/cartTable'
 import { readRows } from '@/ui/lib/read'
 import { TableStatus, tableStatusSql } from '@/ui/lib/tableState'
 
@@ -27,6 +28,12 @@ export const HALL = '散台'
 /** As a list of choices names it. */
 export const describeTable = ({ number, type, capacity }: CartTable): string =>
   `${number} - ${type || HALL} (${capacity}人)`
+
+/** What a room's guests still have to order, in words; empty where they have spent enough. */
+export function missingSpendNotice(table: CartTable, due: number): string {
+  const least = Number(table.min_consumption) || 0
+  return isRoom(table) && due < least ? `未达最低消费 ¥${least}，还需 ${yuanText(least - due)}` : ''
+}
 
 /** With the status that they have now. */
 export const readTables = (query: QueryRows) =>

@@ -9,11 +9,13 @@ import {
   insertInto,
   isOpenSql,
   isUnreturnedSql,
+  marksFor,
   mustChangeRow,
+  passThroughSql,
   updateRows,
   type SqlRow,
 } from '@/ui/lib/sql'
-import { releaseTableOfOrder } from './tableStatus'
+import { releaseTableOfOrder, tableChangedMessage } from './tableStatus'
 
 type TableOrder = OpenOrder & { member_name: string | null }
 
@@ -33,6 +35,23 @@ export const sumDue = (orders: OpenOrder[]): number =>
 
 export const readOrder = (query: QueryRows, orderNo: string) =>
   readRow<OpenOrder>(query, 'SELECT * FROM orders WHERE order_no = ?', [orderNo])
+
+/**
+ * Changes nothing, and refuses when more is open at these orders' tables than these orders as they
+ * were read. Those closed since are left to guards of their own.
+ */
+export function mustBeAsRead(orders: OpenOrder[]): GuardedStatement {
+  const tables = orders.map(({ table_id }) => table_id)
+  const known = orders.map(({ order_no, updated_at }) => `${order_no} ${updated_at ?? ''}`)
+  return {
+    sql: `UPDATE tables SET local_modified = ${passThroughSql} WHERE id = ? AND NOT EXISTS (
+            SELECT 1 FROM orders WHERE ${isOpenSql} AND +table_id IN (${marksFor(tables)})
+              AND order_no || ' ' || COALESCE(updated_at, '') NOT IN (${marksFor(known)}))`,
+    params: [tables[0], ...tables, ...known],
+    minChanges: 1,
+    errorMessage: tableChangedMessage,
+  }
+}
 
 /** Closes an order whose dishes have all gone to another, and frees its table. */
 export const closeEmptiedOrder = (

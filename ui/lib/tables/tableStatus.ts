@@ -16,8 +16,10 @@ const setStatus = (
   ...(errorMessage && { minChanges: 1, errorMessage }),
 })
 
+export const tableChangedMessage = '桌台状态已变化，请刷新后重试'
+
 export const releaseTableStatement = (id: Id) =>
-  setStatus(id, [OCCUPIED], FREE, '桌台状态已变化，请刷新后重试')
+  setStatus(id, [OCCUPIED], FREE, tableChangedMessage)
 
 export const markTableOccupiedStatement = (id: Id) =>
   setStatus(id, [FREE, OCCUPIED, RESERVED], OCCUPIED)
@@ -53,8 +55,7 @@ export function disableTableStatement(id: Id): GuardedStatement {
   return { ...guard, sql: `${sql} AND id NOT IN (${booked})` }
 }
 
-export const enableTableStatement = (id: Id) =>
-  setStatus(id, [DISABLED], FREE, '桌台状态已变化，请刷新后重试')
+export const enableTableStatement = (id: Id) => setStatus(id, [DISABLED], FREE, tableChangedMessage)
 
 const tablesWithOpenOrders = `SELECT table_id FROM orders WHERE ${isOpenSql} AND table_id IS NOT NULL`
 

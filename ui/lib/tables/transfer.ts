@@ -11,8 +11,8 @@ import {
 } from '@/ui/lib/orders/openOrder'
 import { hasFixedFee, withoutFixedFee } from '@/ui/lib/pricing/charges'
 import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
-import { sumDue } from './tableOrders'
-import { occupyFreeTableStatement, releaseUnusedTableStatement } from './tableStatus'
+import { mustBeAsRead, sumDue } from './tableOrders'
+import { occupyFreeTableStatement, releaseTableStatement, tableChangedMessage } from './tableStatus'
 
 interface Transfer {
   from: CartTable
@@ -49,7 +49,8 @@ export async function buildTransferStatements(query: QueryRows, transfer: Transf
     dueAfter: moved.reduce((sum, { dueFen }) => sum + dueFen, 0),
     statements: [
       occupyFreeTableStatement(to.id, now),
-      ...moved.map(({ order: { order_no, updated_at }, feeFen, dueFen }) =>
+      mustBeAsRead(orders),
+      ...moved.map(({ order: { order_no }, feeFen, dueFen }) =>
         mustChangeRow(
           updateRows(
             'orders',
@@ -60,14 +61,15 @@ export async function buildTransferStatements(query: QueryRows, transfer: Transf
               updated_at: now,
             },
             {
-              sql: `order_no = ? AND table_id = ? AND ${isOpenSql} AND updated_at IS ?`,
-              params: [order_no, from.id, updated_at],
+              sql: `order_no = ? AND table_id = ? AND ${isOpenSql}`,
+              params: [order_no, from.id],
             },
           ),
-          noOrder,
+          // Another one may still be there.
+          orders.length > 1 ? tableChangedMessage : noOrder,
         ),
       ),
-      releaseUnusedTableStatement(from.id),
+      releaseTableStatement(from.id),
     ],
   }
 }

@@ -11,17 +11,13 @@ import { useOpenOrders } from './useOpenOrders'
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => {
-  const tell = (text: string) => void told.push(text)
+  const tell = (shown: string | { message: string }) =>
+    void told.push(typeof shown === 'string' ? shown : shown.message)
   return {
     ElMessage: { success: tell, info: tell, warning: tell, error: tell },
     ElMessageBox: { confirm: async () => 'confirm' },
   }
 })
-const print = vi.hoisted(() => vi.fn())
-vi.mock('@/ui/core/printing/kitchenTickets', async (importOriginal) => ({
-  ...(await importOriginal<object>()),
-  autoPrintKitchenOrder: print,
-}))
 const may = vi.hoisted(() => ({ giveFree: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
   canDeleteServedDish: () => true,
@@ -324,12 +320,41 @@ test('the cart outlives the page', async () => {
   expect(canUndo.value).toBe(false)
   expect(told.at(-1)).toBe('已恢复之前的收银数据')
 
-  // Sold, but the power went before the browser had stored the empty cart.
-  const sale = `INSERT INTO orders (order_no, status) VALUES (?, 'completed')`
+  // Sold, but the window broke off before it had emptied the cart.
+  const sale = `INSERT INTO orders (order_no, status, final_amount) VALUES (?, 'completed', 68)`
   db.prepare(sale).run(cart.newOrderNo)
   const after = await openPage()
   expect(after.cart.cartItems).toEqual([])
   expect(after.canUndo.value).toBe(false)
-  expect(told.at(-1)).toContain('上一单已入账')
-  expect(print).toHaveBeenCalledExactlyOnceWith(cart.newOrderNo)
+  expect(told.at(-1)).toBe(`订单 ${cart.newOrderNo}（¥68.00，已结账）已保存，不再恢复`)
+})
+
+test.each([
+  { name: 'not stored', status: null, told: /^已恢复之前的收银数据。/, lines: 1 },
+  {
+    name: 'held',
+    status: 'pending',
+    told: /^订单 .*（¥68.00，未结账）已保存，不再恢复。/,
+    lines: 0,
+  },
+  { name: 'taken back', status: 'pending', told: /^已恢复之前的收银数据。/, lines: 1 },
+  {
+    name: 'taken back',
+    status: 'completed',
+    told: /^订单 A1（¥68.00，已结账）已保存，不再恢复。/,
+    lines: 0,
+  },
+])('after a power cut a cart that was $name ($status) may be old', async (row) => {
+  const before = await openPage()
+  if (row.name === 'taken back') before.applyResumedOrder(takenBack({ items: [dishLine(fish)] }))
+  else before.addDishToCart({ dish: fish })
+  await settle()
+  const { resumedOrderNo, newOrderNo } = before.cart
+  const sale = 'INSERT INTO orders (order_no, status, final_amount) VALUES (?, ?, 68)'
+  if (row.status) db.prepare(sale).run(resumedOrderNo ?? newOrderNo, row.status)
+
+  Object.assign(window.mensaro.process, { startedAt: Date.now() + 1 })
+  expect((await openPage()).cart.cartItems).toHaveLength(row.lines)
+  expect(told.at(-1)).toMatch(row.told)
+  expect(told.at(-1)).toContain('重启前一分钟内点的菜可能丢失')
 })

@@ -1,19 +1,19 @@
 import { ElMessage } from 'element-plus'
 import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
-import { formatAmount } from '@/common/money'
+import { formatAmount, yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
-import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
+import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
+import { useHostEvent } from '@/ui/core/events'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { autoPrintKitchenOrder } from '@/ui/core/printing/kitchenTickets'
 import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
 import {
   beginNextOrder,
   emptyCart,
   endWithLastDish,
-  holdsUnstored,
   isLeftOver,
+  leaveTable,
   type CartState,
   type ResumedOrder,
 } from '@/ui/lib/cart/cart'
@@ -30,7 +30,8 @@ import {
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
-import { packCart, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
+import { isPartySeated } from '@/ui/lib/cart/resumedOrder'
+import { packCart, packedAt, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
@@ -47,6 +48,12 @@ import { beginningOf } from '@/ui/lib/pricing/pricedCart'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
+
+const orderStates: Record<string, string> = {
+  pending: '未结账',
+  confirmed: '未结账',
+  completed: '已结账',
+}
 
 /**
  * The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand, and
@@ -304,21 +311,30 @@ export function useCart(
     beginNextOrder(cart, party)
   }
 
-  async function applyResumedOrder(order: ResumedOrder) {
-    const question = '点菜单中有尚未下单或挂单的菜品，取单后将无法恢复。是否继续？'
-    if (holdsUnstored(cart) && !(await confirmAction(question, { title: '取单' }))) return
+  function applyResumedOrder(order: ResumedOrder) {
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
     succeed('取单成功')
     onEdited()
   }
 
+  /** The next guests at a table must not begin with the order of those who have paid. */
+  async function followParty() {
+    const { currentTable, partyOrderNo } = cart
+    const waits = () =>
+      partyOrderNo === cart.partyOrderNo && !cart.resumedOrderNo && !cart.cartItems.length
+    if (!currentTable || !partyOrderNo || !waits()) return
+    const isSeated = await isPartySeated(dbQuery, currentTable.id, partyOrderNo).catch(() => true)
+    if (!isSeated && waits()) leaveTable(cart)
+  }
+  useHostEvent('table:changed', followParty)
+
   async function restoreCashierCache() {
     const text = localStorage.getItem(savedCartKey)
     if (text === null) return
     const saved = unpackCart(text)
     if (!saved) return localStorage.removeItem(savedCartKey)
-    if (saved.isFreeOrder && !canFreeOrder()) {
+    if (saved.isFreeOrder && !saved.resumedFace?.isFreeOrder && !canFreeOrder()) {
       saved.isFreeOrder = false
       refuse('您没有免单权限，已取消免单')
     }
@@ -326,18 +342,24 @@ export function useCart(
     Object.assign(history, newHistory(saved.cartItems))
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
-    if (!saved.cartItems.length) return
-    // The browser writes its storage late: after a power cut a cart comes back that was sold.
-    const orderNo = saved.newOrderNo
+    if (!saved.cartItems.length) return followParty()
+    // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
+    const mayBeOld = packedAt(text) < window.mensaro.process.startedAt
+    const warning = '。重启前一分钟内点的菜可能丢失，请与客人核对并补点'
+    const orderNo = saved.resumedOrderNo ?? saved.newOrderNo
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
-    if (!stored) return succeed('已恢复之前的收银数据')
-    if (cart.newOrderNo !== orderNo) return
+    const state = stored && (orderStates[stored.status] ?? '已关闭')
+    const isOver = !saved.resumedOrderNo || (mayBeOld && state !== '未结账')
+    if (!stored || !isOver) {
+      const restored = '已恢复之前的收银数据'
+      return void (mayBeOld ? leaveToStaff(restored + warning) : succeed(restored))
+    }
+    if (orderNo !== (cart.resumedOrderNo ?? cart.newOrderNo)) return
     Object.assign(cart, emptyCart())
     Object.assign(history, newHistory())
     onEdited()
-    ElMessage.info(`上一单已入账，不再恢复。订单号：${orderNo}`)
-    // The kitchen may not have heard of it yet.
-    if (stored.status !== 'pending') void autoPrintKitchenOrder(orderNo)
+    const order = `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
+    leaveToStaff(`${order}已保存，不再恢复${mayBeOld ? warning : ''}`)
   }
 
   return {

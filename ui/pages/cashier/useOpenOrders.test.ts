@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import type { Connection } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
@@ -9,7 +9,7 @@ import { useUserStore } from '@/ui/core/staff/user'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { useCart } from './useCart'
-import { useOpenOrders } from './useOpenOrders'
+import { useOpenOrders, type LeaveAnswer } from './useOpenOrders'
 
 const told = vi.hoisted(() => [] as string[])
 vi.mock('element-plus', () => {
@@ -27,6 +27,8 @@ let orders: ReturnType<typeof useOpenOrders>
 /** The dishes of each ticket and each notice with its title, as they were sent. */
 let kitchen: string[]
 let letPrint: () => void
+let answer: LeaveAnswer
+let questions: number
 
 const order = (name: string, quantity = 1) =>
   cashier.addTempDish({ name, price: 10, quantity, remark: '' })
@@ -61,7 +63,12 @@ beforeEach(() => {
   })
   page = effectScope()
   cashier = page.run(() => useCart())!
-  orders = useOpenOrders(cashier, () => {})
+  questions = 0
+  orders = useOpenOrders(
+    cashier,
+    () => {},
+    async () => (questions++, answer),
+  )
 })
 afterEach(() => {
   letPrint()
@@ -200,4 +207,109 @@ test('a placed order goes out again only with what the kitchen lacks', async () 
   expect(orders.canPlaceOrder.value).toBe(true)
   await orders.placeOrder()
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '汤']))
+})
+
+describe('an order in the cart', () => {
+  const table = (id: number) => db.prepare('SELECT * FROM tables WHERE id = ?').get<CartTable>(id)!
+  const leaves: Record<string, () => unknown> = {
+    外带: () => orders.chooseMode('takeout'),
+    'another table': () => orders.chooseTable(table(6)),
+  }
+
+  /** The order of table A1, as it was placed. */
+  async function sitAtTable() {
+    db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1'), (6, 'A2')`)
+    cashier.selectTable(table(5))
+    order('茶')
+    await placeAndTakeBack()
+  }
+  const books = () =>
+    db
+      .prepare(
+        `SELECT table_id, guest_count, COUNT(*) AS dishes FROM orders JOIN order_items USING (order_no)
+         GROUP BY order_no`,
+      )
+      .all()
+
+  test.each(Object.keys(leaves))('stays with its party when %s is chosen', async (chosen) => {
+    await sitAtTable()
+    await leaves[chosen]()
+    expect(cashier.cart).toMatchObject({
+      cartItems: [],
+      resumedOrderNo: null,
+      currentTable: chosen === '外带' ? null : { number: 'A2' },
+    })
+    expect([questions, books()]).toEqual([0, [{ table_id: 5, guest_count: 1, dishes: 2 }]])
+  })
+
+  test.each<[LeaveAnswer, number, string | undefined]>([
+    ['store', 1, 'A2'],
+    ['drop', 2, 'A2'],
+    ['stay', 2, 'A1'],
+  ])('that lost a dish is asked about, and "%s" is heeded', async (choice, dishes, number) => {
+    await sitAtTable()
+    letPrint()
+    await ticketUnderWay(stored()[0].order_no)
+    await takeBack()
+    expect(orders.canPlaceOrder.value).toBe(false)
+    await cashier.removeCartLine(0)
+    expect(orders.canPlaceOrder.value).toBe(true)
+    answer = choice
+    await leaves['another table']()
+    expect(questions).toBe(1)
+    expect(books()).toEqual([{ table_id: 5, guest_count: 1, dishes }])
+    expect(cashier.cart.currentTable?.number).toBe(number)
+    if (choice === 'store')
+      await vi.waitFor(() => expect(kitchen).toContain('退菜通知 菜品：茶 x1'))
+  })
+
+  test('that another window has changed stays in the cart when storing it is refused', async () => {
+    await sitAtTable()
+    cashier.cart.guestCount = 4
+    db.exec(`UPDATE orders SET updated_at = 'elsewhere'`)
+    answer = 'store'
+    expect(await orders.mayLeave()).toBe(false)
+    await leaves.外带()
+    expect(cashier.cart).toMatchObject({ guestCount: 4, currentTable: { number: 'A1' } })
+  })
+
+  test('may be given a table while it is a held takeaway order', async () => {
+    db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1'), (6, 'A2')`)
+    order('茶')
+    await orders.holdOrder()
+    await takeBack()
+    await orders.chooseMode('dine_in')
+    for (const id of [5, 6]) await orders.chooseTable(table(id))
+    await orders.placeOrder()
+    expect([questions, books()]).toEqual([0, [{ table_id: 6, guest_count: 1, dishes: 1 }]])
+  })
+})
+
+test('a free order that was placed comes back as one, and costs again what it did', async () => {
+  db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
+           VALUES ('茶位', 'fixed', 2, 'all')`)
+  order('鱼')
+  cashier.cart.isFreeOrder = true
+  await orders.placeOrder()
+  await takeBack()
+  await cashier.settled()
+  expect([cashier.cart.isFreeOrder, cashier.price.value.finalAmount]).toEqual([true, 0])
+  await cashier.toggleFreeOrder()
+  expect(cashier.price.value.finalAmount).toBe(12)
+})
+
+test('a table stays chosen for its party until it has paid, whoever sits there then', async () => {
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  order('茶')
+  await orders.placeOrder()
+  const reload = async () => {
+    await cashier.restoreCashierCache()
+    return cashier.cart.currentTable?.number
+  }
+  await new Promise((saved) => setTimeout(saved))
+  expect(await reload()).toBe('A1')
+  db.exec(`UPDATE orders SET status = 'completed';
+           INSERT INTO orders (order_no, table_id, status) VALUES ('next', 5, 'pending')`)
+  expect(await reload()).toBeUndefined()
 })

@@ -1,6 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref, watch } from 'vue'
 import { messageOf } from '@/common/error'
+import { sameId } from '@/common/id'
 import { localNow } from '@/common/time'
 import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
@@ -12,6 +13,7 @@ import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
 import { needsServedRight } from '@/ui/lib/cart/cartOperations'
+import { holdsChanges } from '@/ui/lib/cart/orderFace'
 import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import {
   clearedTooLateMessage,
@@ -24,15 +26,21 @@ import {
 } from '@/ui/lib/cart/storedCart'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
+import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { orderNoTaken } from '@/ui/lib/plainReason'
+import type { OrderMode } from '@/ui/lib/pricing/pricedCart'
 import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
 import { deleteOpenOrder } from './deleteOpenOrder'
 import type { useCart } from './useCart'
 
+/** What becomes of a changed cart that is left: it may also be the wrong moment to leave it. */
+export type LeaveAnswer = 'store' | 'drop' | 'stay'
+
 /** Turns the cart into stored orders that are paid later, and lets go of them again. */
 export function useOpenOrders(
-  { cart, rules, settled, resetCart }: ReturnType<typeof useCart>,
+  { cart, rules, settled, resetCart, selectTable, switchOrderMode }: ReturnType<typeof useCart>,
   onEdited: () => void,
+  askToLeave: () => Promise<LeaveAnswer> = async () => 'stay',
 ) {
   /** Two taps, or a tap and a key, must not store the cart twice, nor under an open question. */
   const busy = ref(false)
@@ -45,22 +53,24 @@ export function useOpenOrders(
     () => cart.resumedOrderNo,
     async () => (hasKitchenPrinter.value = !!(await getKitchenPrinter())),
   )
-  /** An order that was placed goes out again with what the kitchen lacks, and not without. */
+  /** An order that was placed goes out again with its changes or with what the kitchen lacks. */
   const canPlaceOrder = computed(
     () =>
       cart.resumedOrderStatus !== 'confirmed' ||
-      cart.cartItems.some(
-        (line) => line.order_item_id == null || (hasKitchenPrinter.value && !line.kitchen_printed),
-      ),
+      holdsChanges(cart) ||
+      (hasKitchenPrinter.value && cart.cartItems.some((line) => !line.kitchen_printed)),
   )
 
-  async function exclusively(failure: string, action: () => Promise<unknown>) {
-    if (busy.value) return
+  async function exclusively<Done>(
+    failure: string,
+    action: () => Promise<Done>,
+  ): Promise<Done | false> {
+    if (busy.value) return false
     busy.value = true
     try {
-      await action()
+      return await action()
     } catch (error) {
-      failWithError(failure, error)
+      return failWithError(failure, error)
     } finally {
       busy.value = false
       isStoring.value = false
@@ -94,12 +104,13 @@ export function useOpenOrders(
     exclusively('下单失败：', async () => {
       const missing = findMissingChoice(cart)
       if (missing) return refuse(missing)
-      if (!canPlaceOrder.value) return
+      if (!canPlaceOrder.value) return false
       const orderNo = await store('confirmed')
       succeed(`下单成功！订单号：${orderNo}`)
       if (cart.currentTable) announceTables()
       void autoPrintKitchenOrder(orderNo)
       resetCart({ partyStays: true })
+      return true
     })
 
   const holdOrder = () =>
@@ -112,9 +123,41 @@ export function useOpenOrders(
       succeed('挂单成功')
       if (wasPlaced) void autoPrintKitchenOrder(orderNo)
       resetCart({ partyStays: true })
+      return true
     })
 
   const leaveOrder = () => resetCart({ partyStays: false })
+
+  /** Whether another order may take the cart's place. Nothing is asked where nothing is lost. */
+  async function mayLeave(): Promise<boolean> {
+    if (!holdsChanges(cart)) return !busy.value
+    const store = cart.resumedOrderStatus === 'confirmed' ? placeOrder : holdOrder
+    const answer = await exclusively('', askToLeave)
+    return answer === 'store' ? store() : answer === 'drop'
+  }
+
+  /** The next guest begins with an empty cart, and leaves the party before its order. */
+  async function beginWith(next: () => unknown) {
+    if (!(await mayLeave())) return
+    leaveOrder()
+    next()
+  }
+
+  /** Parties move on the map of tables, but a takeaway order that was held may still get one. */
+  function chooseTable(table: CartTable) {
+    const taken = cart.resumedFace?.table
+    const isForOrder =
+      taken == null ? cart.resumedOrderStatus !== 'confirmed' : sameId(taken, table.id)
+    return isForOrder ? selectTable(table) : beginWith(() => selectTable(table))
+  }
+
+  function chooseMode(mode: OrderMode) {
+    const { resumedOrderNo, resumedFace, orderMode } = cart
+    const isNextGuest =
+      resumedOrderNo && mode === 'takeout' && (resumedFace?.table != null || orderMode === mode)
+    if (isNextGuest) return beginWith(() => switchOrderMode(mode))
+    if (mode !== orderMode) switchOrderMode(mode)
+  }
 
   const clearCart = () =>
     exclusively('清空失败：', async () => {
@@ -139,22 +182,30 @@ export function useOpenOrders(
       leaveOrder()
     })
 
-  const reuseLastOrder = (dishes: Dish[], stock: StockSettings) =>
-    exclusively('复用上一单失败：', async () => {
-      if (hasCombo(cart.cartItems)) {
-        return refuse('已选择套餐，不能再添加其他菜品')
-      }
-      const userId = getCurrentUserId()
-      const order = userId === null ? null : await readLastOrder(dbQuery, userId)
-      if (!order) return refuse('未找到可复用的订单')
-      if (!order.lines.length) return refuse('该订单没有商品')
-      const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
-      if (!(await confirmAction(question, { title: '复用上一单', type: 'info' }))) return
+  async function findOrderToReuse() {
+    if (!cart.resumedOrderNo && hasCombo(cart.cartItems)) {
+      return refuse('已选择套餐，不能再添加其他菜品')
+    }
+    const userId = getCurrentUserId()
+    const order = userId === null ? null : await readLastOrder(dbQuery, userId)
+    if (!order) return refuse('未找到可复用的订单')
+    if (!order.lines.length) return refuse('该订单没有商品')
+    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
+    return (await confirmAction(question, { title: '复用上一单', type: 'info' })) && order
+  }
+
+  async function reuseLastOrder(dishes: Dish[], stock: StockSettings) {
+    const order = await exclusively('复用上一单失败：', findOrderToReuse)
+    if (!order) return
+    const reuse = () => {
       const { added, warnings } = reuseOrder(cart, order, dishes, stock)
       for (const warning of warnings) refuse(warning)
       succeed(`已添加 ${added} 个商品到购物车`)
       onEdited()
-    })
+    }
+    if (cart.resumedOrderNo) await beginWith(reuse)
+    else reuse()
+  }
 
   return {
     busy,
@@ -165,6 +216,9 @@ export function useOpenOrders(
     holdOrder,
     clearCart,
     leaveOrder,
+    mayLeave,
+    chooseTable,
+    chooseMode,
     reuseLastOrder,
   }
 }

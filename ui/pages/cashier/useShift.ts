@@ -12,12 +12,12 @@ import { getCurrentOperatorId, getCurrentOperatorName } from '@/ui/core/staff/us
 import { buildShiftReportHtml, buildShiftReportLines } from '@/ui/lib/shifts/shiftReport'
 import {
   closeShiftStatements,
-  computeShiftStats,
   describeOpeningFailure,
   expectedCash,
   needsReason,
   openShiftSql,
   openShiftStatements,
+  readShiftFigures,
   shiftHistorySql,
   type Shift,
   type ShiftFigures,
@@ -58,7 +58,7 @@ export function useShift(onChanged: () => void) {
 
   /** Null after a failure, which is told: no cash is counted against half of the figures. */
   const readFigures = (open: Shift, failure: string) =>
-    computeShiftStats(dbQuery, open.created_at, localNow()).catch((error) => {
+    readShiftFigures(dbQuery, open, localNow()).catch((error) => {
       failWithError(failure, error)
       return null
     })

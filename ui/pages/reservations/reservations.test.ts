@@ -83,6 +83,8 @@ describe('booking', () => {
     await updateReservation(stored(), booking({ table_id: 3 }))
     expect([room.told.at(-1), stored().table_id]).toEqual(['预订更新成功', 3])
     setClock('16:30:00')
+    await updateReservation(stored(), booking({ table_id: 3, people_count: 8 }))
+    expect([room.told.at(-1), stored().people_count]).toEqual(['预订更新成功', 8])
     await updateReservation(stored(), booking({ table_id: 3, reservation_time: at('18:29:00') }))
     expect(room.told.at(-1)).toBe('该桌台正在使用中，2 小时内不能预订，请更换桌台或时间')
   })

@@ -165,7 +165,7 @@ describe('returning', () => {
     await giveBack(2, 1)
     expect(order('A')).toMatchObject({ original_amount: 0, final_amount: 6, status: 'confirmed' })
     expect(await startTableCheckout('A')).toBe(false)
-    expect(room.told.at(-1)).toBe('订单没有可结账的菜品')
+    expect(room.told.at(-1)).toBe('订单没有可结账的菜品，关闭订单请到 收银台 → 取单 → 清空')
   })
 
   test('leaves a weight of three places', async () => {
@@ -546,6 +546,10 @@ const returnAll = 'UPDATE order_items SET status = 2, is_returned = 1 WHERE id =
 const returnOne = 'UPDATE order_items SET quantity = 2 WHERE id = 1'
 const moveAway = `UPDATE order_items SET order_no = 'B' WHERE id = 1`
 const addLine = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`
+const grow = `${addLine}; UPDATE orders SET updated_at = datetime('now') WHERE order_no = 'A'`
+const orderAt = (table: number) =>
+  `INSERT INTO orders (order_no, table_id, status, final_amount, order_time)
+   VALUES ('C', ${table}, 'confirmed', 5, datetime('now'))`
 const book = (table: number) =>
   `INSERT INTO table_reservations (table_id, phone, reservation_time)
    VALUES (${table}, '1', datetime('now', 'localtime'))`
@@ -562,13 +566,19 @@ test.each<[told: string, meanwhile: string, action: () => Promise<unknown>]>([
   ['转台失败：桌台已被占用或状态已变化，请刷新后重试', book(3), () => transfer(1, 3)],
   ['转台失败：源桌台没有进行中订单（可能已结账），无法转台', pay('A'), () => transfer(1, 3)],
   ['转台失败：桌台状态已变化，请刷新后重试', setTable(1, 0), () => transfer(1, 3)],
+  ['转台失败：桌台状态已变化，请刷新后重试', grow, () => transfer(1, 3)],
+  ['转台失败：桌台状态已变化，请刷新后重试', orderAt(1), () => transfer(1, 3)],
+  ['并台失败：桌台状态已变化，请刷新后重试', grow, () => merge(2, 1)],
+  ['并台失败：桌台状态已变化，请刷新后重试', orderAt(1), () => merge(2, 1)],
   ['并台失败：源订单 A 状态已变化（可能已结账），并台失败', pay('A'), () => merge(2, 1)],
   ['并台失败：目标订单状态已变化（可能已结账），并台失败', pay('B'), () => merge(2, 1)],
   ['拆台失败：菜品「菜1」已被退菜或转移，请刷新后重试', returnOne, () => split(1, 3, [1, 3])],
   ['拆台失败：源订单 A 状态已变化（可能已结账），拆台失败', pay('A'), () => split(1, 3, [1, 1])],
   ['拆台失败：源订单 A 状态已变化（可能已结账），拆台失败', addLine, () => split(1, 3, [1, 3])],
   ['拆台失败：目标订单状态已变化（可能已结账），拆台失败', pay('B'), () => split(1, 2, [1, 1])],
+  ['拆台失败：桌台状态已变化，请刷新后重试', orderAt(1), () => split(1, 3, [1, 3])],
   ['拆台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 3), () => split(1, 3, [1, 1])],
+  ['拆台失败：桌台已被占用或状态已变化，请刷新后重试', setTable(3, 1), () => split(1, 3, [1, 1])],
 ])('another window was quicker: %s', async (told, meanwhile, action) => {
   seat('A', 1, [[10, 3]])
   seat('B', 2, [[20, 1]])

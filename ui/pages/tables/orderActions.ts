@@ -207,7 +207,8 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
     if (!into) return refuse('目标桌台无进行中订单（占用标记可能未刷新），请重试')
     const merged = sources.flatMap((source) => ordersAt(source, open))
     if (!merged.length) return refuse('源桌台无进行中订单，无需并台')
-    const build = (now: string) => buildMergeStatements(dbQuery, into, target, merged, now)
+    const build = (now: string) =>
+      buildMergeStatements(dbQuery, ordersAt(target, open), target, merged, now)
     const deposits = await readSeatedDeposits(dbQuery, merged)
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')

@@ -89,3 +89,15 @@ test('spares guests who ordered or were served in the last twelve hours, and com
   expect(states()).toMatchObject({ grown: 'cancelled' })
   expect(await sweep()).toBeNull()
 })
+
+test('leaves all bills alone while the clock runs ahead, and names ten of many', async () => {
+  for (let n = 1; n <= 12; n++) leave(`A${n}`, 'confirmed')
+  const clock = vi.spyOn(window.mensaro, 'isClockInDoubt').mockResolvedValue(true)
+  expect(await sweep()).toBeNull()
+  expect(room.told).toEqual([])
+  clock.mockResolvedValue(false)
+  expect(await sweep()).toMatchObject({ confirmedCancelled: 12 })
+  expect(room.told).toEqual([
+    expect.stringMatching(/：订单 A1（¥10.00）、.*、订单 A10（¥10.00） 等 12 单$/),
+  ])
+})

@@ -13,6 +13,8 @@ const log = createLogger('OrderCleanup')
 
 const sweepKeys = { cleanup_confirmed_orders: onUnlessFalse, order_cleanup_last_sweep_date: text() }
 
+const NAMED = 10
+
 const describe = ({ table_number, order_no, final_amount }: StaleOrder) =>
   `${table_number ? `桌台 ${table_number} ` : ''}订单 ${order_no}（${yuanText(final_amount)}）`
 
@@ -75,20 +77,26 @@ async function sweepStaleOrders(operator: string, clearsPlaced: boolean): Promis
   } catch (error) {
     log.error('[超期清理] 巡检失败:', error)
   }
-  if (cancelled.length) leaveToStaff(`已自动取消往日未结账的订单：${cancelled.join('、')}`)
+  if (cancelled.length) {
+    const rest = cancelled.length > NAMED ? ` 等 ${cancelled.length} 单` : ''
+    const named = cancelled.slice(0, NAMED).join('、')
+    leaveToStaff(`已自动取消往日未结账的订单：${named}${rest}`)
+  }
   if (hasCleared(result)) log.debug('[超期清理] 完成:', result)
   return result
 }
 
 /**
  * Clears the unpaid orders of earlier days, once a day; null when that was done, or failed. It is
- * not done while guests of last night may still be there.
+ * not done while guests of last night may still be there, nor by a clock that makes today's guests
+ * those of last night.
  */
 export async function runDailyOrderSweep(operator: string | null): Promise<SweepResult | null> {
   try {
     const today = getTodayLocalDate()
     const stored = await readSettings(dbQuery, sweepKeys)
     if (stored.order_cleanup_last_sweep_date === today) return null
+    if (await window.mensaro.isClockInDoubt()) return null
     const result = await sweepStaleOrders(operator ?? '系统', stored.cleanup_confirmed_orders)
     if (result.spared) return result
     const { sql, params } = storeSetting('order_cleanup_last_sweep_date', today, {}, localNow())

@@ -14,7 +14,11 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
     const order = await readOrder(dbQuery, orderNo)
     const resumed = order && (await readResumedOrder(dbQuery, order.id))
     if (!resumed) return refuse('该桌台没有进行中的订单')
-    if (!resumed.items.length) return refuse('订单没有可结账的菜品')
+    if (!resumed.items.length) {
+      // The list deletes only held orders; one that was placed is cleared in the cart.
+      const close = resumed.orderStatus === 'pending' ? '删除' : '清空'
+      return refuse(`订单没有可结账的菜品，关闭订单请到 收银台 → 取单 → ${close}`)
+    }
     return {
       tableInfo: resumed.table,
       memberInfo: resumed.member,
@@ -24,6 +28,7 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       discountAmount: order.discount_amount ?? 0,
       wipeZero: resumed.wipeZero,
       finalAmount: order.final_amount ?? 0,
+      isFreeOrder: resumed.isFreeOrder,
       bill: await readBilledOrder(dbQuery, order),
       serviceFee: order.service_fee ?? 0,
       resumedOrderNo: orderNo,

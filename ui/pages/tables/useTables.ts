@@ -5,6 +5,7 @@ import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import { readTables, type Table } from '@/ui/lib/tables/table'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { expireOverdueReservations } from './arrivals'
+import { eachMinute } from './eachMinute'
 import { hasCleared, runDailyOrderSweep } from './orderSweep'
 
 /** The tables as they stand, once what earlier days and absent guests left behind is cleared. */
@@ -16,9 +17,20 @@ export function useTables() {
   }
   const { data: tables, loading, loaded, load } = useLoad('加载桌台失败：', loadTables, [])
 
+  /** Only reads, and under no mask: nobody has asked for it. */
+  const { load: readAgain } = useLoad(
+    '加载桌台失败：',
+    async () => {
+      const found = await readTables(dbQuery)
+      if (!loading.value) tables.value = found
+    },
+    undefined,
+  )
+
   void load()
   void expireOverdueReservations().then((expired) => expired > 0 && load())
   useHostEvent('table:changed', load)
+  eachMinute(readAgain)
 
   return { tables, loading, loaded }
 }
