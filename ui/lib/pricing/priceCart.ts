@@ -151,12 +151,15 @@ export function computeCouponBlockReasons({
   matchedFullReduce,
   fullReduceTotalAmount,
   orderDiscountRate,
+  lowersPrice = () => false,
 }: {
   coupons: MemberCoupon[]
   eligibleAmount: number
   matchedFullReduce: FullReduceActivity | null
   fullReduceTotalAmount: number
   orderDiscountRate: number
+  /** Beside other promotions even the lesser one may: asked only where there is a reason. */
+  lowersPrice?: (coupon: MemberCoupon) => boolean
 }): Record<string, string> {
   const reasons: Record<string, string> = {}
   for (const coupon of coupons) {
@@ -177,7 +180,8 @@ export function computeCouponBlockReasons({
     ) {
       found.push('与整单折扣互斥且优惠更低')
     }
-    if (found.length) reasons[String(coupon.id)] = `${found.join('；')}，选中不生效`
+    if (found.length && !lowersPrice(coupon))
+      reasons[String(coupon.id)] = `${found.join('；')}，选中不生效`
   }
   return reasons
 }
