@@ -22,7 +22,7 @@ beforeAll(async () => {
 afterAll(() => app?.stop())
 
 beforeEach(async () => {
-  await run('DELETE FROM orders')
+  await run('DELETE FROM orders', 'UPDATE tables SET status = 0')
   await openEmptyTill(app.page, '店长')
 })
 
@@ -175,6 +175,61 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   await press('确定')
   await app.page.waitForSelector('.bound', { hidden: true })
   expect(await query('SELECT id FROM orders')).toEqual([])
+})
+
+test('the next guest begins beside the order in the cart, which is asked about once it is changed', async () => {
+  const { keyboard } = app.page
+  const books = () => query('SELECT table_id, final_amount FROM orders')
+  const takeBack = async () => {
+    await keyboard.press('F5')
+    await press('取单', '.el-table__row')
+    await says('桌台 A01：正在修改订单')
+    await uncovered()
+  }
+  await press('堂食')
+  await press('选择桌台')
+  await press('A01\n4人\n空闲')
+  await uncovered()
+  await order('牛肉面')
+  await order('可乐')
+  await keyboard.press('F12')
+  await says('下单成功')
+
+  await takeBack()
+  await press('外带')
+  await says('点菜单为空')
+  await takeBack()
+  await press('删除')
+  await due('6.00')
+  await press('外带')
+  await says('桌台 A01 的改动尚未下单')
+  await press('返回')
+  await due('6.00')
+  // In place of the order that is taken back, which is the same one.
+  await keyboard.press('F5')
+  await press('取单', '.el-table__row')
+  await press('不保存')
+  await due('34.00')
+  await uncovered()
+  expect(await books()).toEqual([{ table_id: 901, final_amount: 34 }])
+
+  await press('删除')
+  await press('外带')
+  await press('下单', '.el-dialog')
+  await says('点菜单为空')
+  // For another takeaway guest after one.
+  await order('牛肉面')
+  await keyboard.press('F4')
+  await says('挂单成功')
+  await keyboard.press('F5')
+  await press('取单', '.el-table__row')
+  await due('28.00')
+  await press('外带')
+  await says('点菜单为空')
+  expect(await books()).toEqual([
+    { table_id: 901, final_amount: 6 },
+    { table_id: null, final_amount: 28 },
+  ])
 })
 
 test('a table takes extra chairs, and no order is stored beside a marked number of guests', async () => {

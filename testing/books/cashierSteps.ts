@@ -124,8 +124,13 @@ async function payCart(store: Store, cashier: Cashier) {
   return checkOut(store, checkoutRequest(cashier.cart, cashier.price.value))
 }
 
-const storeCart = (cashier: Cashier, button: 'placeOrder' | 'holdOrder'): Dialog => ({
+const storeCart = (
+  { dice, sharesReductions }: Store,
+  cashier: Cashier,
+  button: 'placeOrder' | 'holdOrder',
+): Dialog => ({
   async confirm() {
+    if (sharesReductions && dice.chance(0.1)) await cashier.toggleFreeOrder()
     await useOpenOrders(cashier, () => {})[button]()
     return !cashier.cart.cartItems.length
   },
@@ -135,15 +140,15 @@ export const sell: Step = async (store) =>
   payCart(store, await newCart(store, { atTable: store.dice.chance(0.2) }))
 
 export const place: Step = async (store) =>
-  storeCart(await newCart(store, { atTable: store.dice.chance(0.9) }), 'placeOrder')
+  storeCart(store, await newCart(store, { atTable: store.dice.chance(0.9) }), 'placeOrder')
 
 export const hold: Step = async (store) =>
-  storeCart(await newCart(store, { atTable: store.dice.chance(0.5) }), 'holdOrder')
+  storeCart(store, await newCart(store, { atTable: store.dice.chance(0.5) }), 'holdOrder')
 
 export const resumeAndStore: Step = async (store) => {
   const cashier = await resumedCart(store)
   const isHeld = cashier?.cart.resumedOrderStatus === 'pending'
-  return cashier && storeCart(cashier, isHeld ? 'placeOrder' : 'holdOrder')
+  return cashier && storeCart(store, cashier, isHeld ? 'placeOrder' : 'holdOrder')
 }
 
 export const resumeAndPay: Step = async (store) => {

@@ -6,6 +6,7 @@ import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readFrozenFees } from '@/ui/lib/orders/fees'
 import {
+  isFreeOrder,
   isOnlineOrder,
   isUnreturned,
   readOrderLines,
@@ -45,10 +46,6 @@ const toCartLine = (line: StoredLine): CartLine => ({
   unit: line.unit ?? '份',
 })
 
-/** Dishes that its table has ordered since are paid for. */
-const isFree = ({ pay_method, final_amount }: OpenOrder): boolean =>
-  pay_method === 'free' && !final_amount
-
 /** An open order as the cart takes it back; returned dishes stay behind. */
 export function toResumedOrder(
   order: OpenOrder,
@@ -68,7 +65,7 @@ export function toResumedOrder(
     guestCount: order.guest_count || 1,
     discountRate: toTenths(order.discount_rate),
     wipeZero: Number(order.wipe_zero_amount) || 0,
-    isFreeOrder: isFree(order),
+    isFreeOrder: isFreeOrder(order),
     items: lines.filter(isUnreturned).map(toCartLine),
     storedAmounts: isOnlineOrder(order)
       ? {
@@ -111,7 +108,7 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
   return {
     ...toResumedOrder(order, lines, table ?? null, member),
     frozenFees,
-    reduction: isFree(order) ? 0 : toYuan(storedDiscountFen(order) + marketingFen),
+    reduction: isFreeOrder(order) ? 0 : toYuan(storedDiscountFen(order) + marketingFen),
   }
 }
 

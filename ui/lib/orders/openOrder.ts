@@ -34,6 +34,15 @@ export interface OpenOrder {
 export const isOnlineOrder = ({ remark }: Partial<Pick<OpenOrder, 'remark'>>): boolean =>
   !!remark?.startsWith('[在线')
 
+/** An open order that was given away, and at whose table nothing was ordered since that is paid for. */
+export const isFreeOrder = ({
+  pay_method,
+  final_amount,
+}: {
+  pay_method?: string | null
+  final_amount?: number | null
+}): boolean => pay_method === 'free' && !final_amount
+
 /** A row of `order_items` with the unit of its dish. */
 export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
   id: Id

@@ -38,6 +38,7 @@ export interface AmountOrder {
   wipe_zero_amount?: number | null
   service_fee?: number | null
   final_amount?: number | null
+  pay_method?: string | null
   status?: string
   remark?: string | null
   /** Both decide its promotions. */

@@ -1,7 +1,7 @@
 import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { chargeFees, roomFee, sumFees } from '@/ui/lib/orders/fees'
-import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
+import { isFreeOrder, isOnlineOrder } from '@/ui/lib/orders/openOrder'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import { updateRows } from '@/ui/lib/sql'
 import { reduceChangedOrder } from './changedOrder'
@@ -51,10 +51,11 @@ export async function repriceOrder(
   const { table, fees: rates } = charges ?? (await readCharges(query, order))
   const basis = { subtotal: toYuan(originalFen), peopleCount: guest_count || 1 }
   const fees = hasCombo ? [] : chargeFees(rates, basis)
-  const feesFen = toFen(sumFees(fees))
   const serviceFeeFen = isOnlineOrder(order)
     ? toFen(order.service_fee)
     : toFen(roomFee(table, hasCombo, toYuan(dishesFen)))
+  // A free order owes nothing, though its room's fee stays on record.
+  const feesFen = isFreeOrder(order) && !dishesFen ? -serviceFeeFen : toFen(sumFees(fees))
   return {
     dueFen: dishesFen + serviceFeeFen + feesFen,
     leavingFen,

@@ -4,6 +4,7 @@ import { hasCombo } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readStoredFees, roomFee, sumFees } from '@/ui/lib/orders/fees'
 import {
+  isFreeOrder,
   isOnlineOrder,
   isUnreturned,
   readOrderLines,
@@ -40,7 +41,9 @@ export async function buildTransferStatements(query: QueryRows, transfer: Transf
   const moved = await Promise.all(
     orders.map(async (order) => {
       const feeFen = await newRoomFeeFen(query, order, transfer)
-      const dueFen = toFen(order.final_amount) - toFen(order.service_fee) + feeFen
+      const dueFen = isFreeOrder(order)
+        ? 0
+        : toFen(order.final_amount) - toFen(order.service_fee) + feeFen
       return { order, feeFen, dueFen }
     }),
   )

@@ -113,6 +113,24 @@ test('no coupon is used up for nothing', async () => {
   expect(told).toContain('用券不再减免，已取消优惠券「满百减五」')
 })
 
+test.each([
+  ['alone', 1, [51, 51], ['与整单折扣互斥且优惠更低，选中不生效']],
+  ['but not beside a promotion', 0.8, [51, 49.4], []],
+])('a coupon that the order discount beats %s', async (_, rate, amounts, reasons) => {
+  db.exec(`UPDATE coupons SET condition_amount = 0;
+    DELETE FROM additional_fee_configs;
+    INSERT INTO time_discounts (name, discount_rate) VALUES ('限时', ${rate})`)
+  const { cart, price, memberCoupons, couponBlockReasons, ...cashier } = await openPage()
+  cashier.applyMember({ id: 901, name: '王芳' })
+  cashier.addDishToCart({ dish: fish })
+  cart.discountRate = 7.5
+  await settle()
+  expect(Object.values(couponBlockReasons.value)).toEqual(reasons)
+  const without = price.value.finalAmount
+  cart.selectedCoupon = memberCoupons.value[0]
+  expect([without, price.value.finalAmount]).toEqual(amounts)
+})
+
 test('the price is right at once, and a settled cart has its gift', async () => {
   const { cart, price, ...cashier } = await openPage()
   cashier.addDishToCart({ dish: fish })

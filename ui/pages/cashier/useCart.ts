@@ -69,8 +69,20 @@ export function useCart(
   const history = shallowReactive(newHistory())
 
   const price = computed(() => priceCart(cart, rules.value))
+  /** Asks the price once for all coupons of the same terms: a member may have dozens. */
+  function couponCheck() {
+    const answers = new Map<string, boolean>()
+    return (coupon: MemberCoupon) => {
+      const terms = JSON.stringify([coupon.type, coupon.discount_value, coupon.stackable])
+      const priced = () => priceCart({ ...toRaw(cart), selectedCoupon: coupon }, rules.value)
+      const lowers = answers.get(terms) ?? !priced().isCouponIdle
+      answers.set(terms, lowers)
+      return lowers
+    }
+  }
   const couponBlockReasons = computed(() =>
     computeCouponBlockReasons({
+      lowersPrice: couponCheck(),
       coupons: memberCoupons.value,
       eligibleAmount: price.value.marketingEligibleAmount,
       matchedFullReduce: price.value.matchedFullReduce,

@@ -8,6 +8,7 @@ import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitche
 import { useUserStore } from '@/ui/core/staff/user'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { useCart } from './useCart'
 import { useOpenOrders, type LeaveAnswer } from './useOpenOrders'
 
@@ -16,7 +17,7 @@ vi.mock('element-plus', () => {
   const tell = (text: string) => void told.push(text)
   return {
     ElMessage: { success: tell, info: tell, warning: tell, error: tell },
-    ElMessageBox: { confirm: async () => 'confirm' },
+    ElMessageBox: { confirm: async (text: string) => tell(text) },
   }
 })
 
@@ -183,6 +184,19 @@ test('an order that was cleared leaves its amount and who did it, and one that s
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知']))
 })
 
+test('clearing an order names the deposit that its party will not find on another bill', async () => {
+  const orderNo = await placeAndTakeBack()
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1');
+    INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+      VALUES (7, 5, '13800000000', '2026-03-01 18:00:00', 300, 1);
+    UPDATE orders SET reservation_id = 7`)
+  await orders.clearCart()
+  expect(told.at(-1)).toContain('押金 ¥300.00 不会抵扣之后的账单，清空后请在「预订管理」中退还')
+  expect(stored()).toEqual([])
+  letPrint()
+  await ticketUnderWay(orderNo)
+})
+
 test('an order whose answer was lost is placed by the next press, once', async () => {
   loseAnswer()
   order('鱼')
@@ -271,6 +285,20 @@ describe('an order in the cart', () => {
     expect(await orders.mayLeave()).toBe(false)
     await leaves.外带()
     expect(cashier.cart).toMatchObject({ guestCount: 4, currentTable: { number: 'A1' } })
+  })
+
+  test('gets no dishes of the last sale, which begin the next order', async () => {
+    useUserStore().userInfo = { id: 1, username: 'w', name: '小王', role: '店长', permissions: [] }
+    await sitAtTable()
+    const before = books()
+    db.exec(`INSERT INTO dishes (id, name, price) VALUES (901, '面', 28);
+      INSERT INTO orders (id, order_no, status, employee_id) VALUES (99, 'sold', 'completed', 1);
+      INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity)
+        VALUES (99, 'sold', 901, '面', 28, 1)`)
+    const noodles = { id: 901, name: '面', price: 28, status: 1 }
+    await orders.reuseLastOrder([noodles], defaultCashierSettings().stock)
+    expect(cashier.cart).toMatchObject({ resumedOrderNo: null, cartItems: [{ name: '面' }] })
+    expect([questions, books()[0]]).toEqual([0, before[0]])
   })
 
   test('may be given a table while it is a held takeaway order', async () => {

@@ -32,6 +32,7 @@ import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import type { OrderMode } from '@/ui/lib/pricing/pricedCart'
 import type { StockSettings } from '@/ui/lib/settings/cashierSettings'
+import { confirmDeletion } from './confirmDeletion'
 import { deleteOpenOrder } from './deleteOpenOrder'
 import type { useCart } from './useCart'
 
@@ -147,8 +148,8 @@ export function useOpenOrders(
   /** Parties move on the map of tables, but a takeaway order that was held may still get one. */
   function chooseTable(table: CartTable) {
     const taken = cart.resumedFace?.table
-    const isForOrder =
-      taken == null ? cart.resumedOrderStatus !== 'confirmed' : sameId(taken, table.id)
+    if (sameId(taken, table.id)) return
+    const isForOrder = taken == null && cart.resumedOrderStatus !== 'confirmed'
     return isForOrder ? selectTable(table) : beginWith(() => selectTable(table))
   }
 
@@ -168,7 +169,7 @@ export function useOpenOrders(
         return fail('', needsServedRight)
       }
       const question = '当前订单已下单/挂单，清空将取消该订单。是否继续？'
-      if (!(await confirmAction(question, { title: '确认清空' }))) return
+      if (!(await confirmDeletion(orderNo, '清空', question, { title: '确认清空' }))) return
       isStoring.value = true
       try {
         await deleteOpenOrder(

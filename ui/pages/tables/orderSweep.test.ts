@@ -16,13 +16,14 @@ const leave = (no: string, status: string, row: SqlRow = {}) =>
   salesOf(room.db).order(no, '2026-03-01 23:59:59', 10, { status, ...row })
 const states = () =>
   Object.fromEntries(room.rows('SELECT * FROM orders').map((row) => [row.order_no, row.status]))
-const sweep = () => runDailyOrderSweep('老王')
+const sweep = () => runDailyOrderSweep()
 
 test('clears what earlier days left unpaid, and frees the tables that nobody else sits at', async () => {
   leave('empty arrival', 'pending', { table_id: 1, reservation_id: 5 })
   leave('arrival', 'pending', { table_id: 2, reservation_id: 6 })
   salesOf(room.db).line('arrival', 1, 10)
-  leave('placed', 'confirmed', { table_id: 2 })
+  room.db.exec("INSERT INTO employees (id, username, password, name) VALUES (9, 'li', 'x', '李四')")
+  leave('placed', 'confirmed', { table_id: 2, employee_id: 9 })
   leave('takeaway', 'pending')
   leave('paying', 'confirmed', { table_id: 3 })
   salesOf(room.db).payment('paying', { status: 'failed' })
@@ -44,6 +45,15 @@ test('clears what earlier days left unpaid, and frees the tables that nobody els
   expect(room.statuses()).toEqual([0, 0, 1, 1])
   await vi.waitUntil(() => room.notices.length)
   expect(room.notices.map((lines) => lines.slice(0, 2))).toEqual([['作废通知', '桌台：A2']])
+  const logged = room.rows(
+    "SELECT employee_id, details FROM operation_logs WHERE details LIKE '%placed%'",
+  )
+  expect(logged).toEqual([
+    {
+      employee_id: null,
+      details: expect.stringContaining('桌台 A2，金额 ¥10.00，下单人 李四 (操作员: 系统)'),
+    },
+  ])
 })
 
 test.each([
