@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { openPageBridge } from '@/testing/pageBridge'
+import { hearWarnings } from '@/testing/warnings'
 import { dbQuery } from '@/ui/core/database'
 import type { ResumedOrder } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
@@ -18,6 +19,7 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: async () => 'confirm' },
   }
 })
+hearWarnings((message) => told.push(message))
 const may = vi.hoisted(() => ({ giveFree: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
   canDeleteServedDish: () => true,

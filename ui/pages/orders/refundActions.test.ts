@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { toFen } from '@/common/money'
 import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
+import { hearWarnings } from '@/testing/warnings'
 import { useUserStore } from '@/ui/core/staff/user'
 import { submitOrderDishRefund, submitOrderRefund } from './refundActions'
 
@@ -15,6 +16,8 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: async (text: string) => void asked.push(text) },
   }
 })
+
+hearWarnings((message) => told.push(`warning ${message}`))
 
 let store: ReturnType<typeof openRefundStore>
 const payment = { refund: vi.fn(), queryRefund: vi.fn() }
