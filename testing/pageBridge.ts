@@ -29,8 +29,8 @@ export function openPageBridge(): Connection {
   const mensaro = {
     db: bridge,
     events: { on() {} },
-    process: { startedAt: 0 },
-    isClockInDoubt: async () => false,
+    process: { startedAt: 0, isAfterCut: false },
+    clockAsStarted: async () => Date.now(),
   }
   vi.stubGlobal('window', { mensaro })
   vi.stubGlobal('localStorage', {

@@ -339,7 +339,12 @@ test.each([
     told: /^订单 .*（¥68.00，未结账）已保存，不再恢复。/,
     lines: 0,
   },
-  { name: 'taken back', status: 'pending', told: /^已恢复之前的收银数据。/, lines: 1 },
+  {
+    name: 'taken back',
+    status: 'pending',
+    told: /^已恢复之前的收银数据：订单 A1（¥68.00，未结账）。/,
+    lines: 1,
+  },
   {
     name: 'taken back',
     status: 'completed',
@@ -355,8 +360,8 @@ test.each([
   const sale = 'INSERT INTO orders (order_no, status, final_amount) VALUES (?, ?, 68)'
   if (row.status) db.prepare(sale).run(resumedOrderNo ?? newOrderNo, row.status)
 
-  Object.assign(window.mensaro.process, { startedAt: Date.now() + 1 })
+  Object.assign(window.mensaro.process, { startedAt: 1, isAfterCut: true })
   expect((await openPage()).cart.cartItems).toHaveLength(row.lines)
   expect(told.at(-1)).toMatch(row.told)
-  expect(told.at(-1)).toContain('重启前一分钟内点的菜可能丢失')
+  expect(told.at(-1)).toContain('断电前一分钟内点的菜可能丢失')
 })
