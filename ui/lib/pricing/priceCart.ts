@@ -64,8 +64,7 @@ export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
 /** What a promotion takes off dishes of its own. Every other promotion is for the whole order. */
-export interface DishReduction {
-  type: 'timediscount' | 'secondhalf'
+interface DishReduction {
   activity: TimeDiscount | SecondHalfActivity
   amount: number
   /** The lines that share it, by what they would cost without it. */
@@ -74,6 +73,17 @@ export interface DishReduction {
 
 const sumReductions = (reductions: DishReduction[]): number =>
   reductions.reduce((sum, { amount }) => sum + amount, 0)
+
+function shareByLine(lines: PricedLine[], reductions: DishReduction[]): number[] {
+  const shares = new Map<PricedLine, number>()
+  for (const { amount, lines: sharing } of reductions.filter(({ amount }) => amount > 0)) {
+    const whole = sharing.reduce((sum, { worth }) => sum + worth, 0)
+    for (const { line, worth } of sharing) {
+      shares.set(line, (shares.get(line) ?? 0) + (amount * worth) / whole)
+    }
+  }
+  return lines.map((line) => shares.get(line) ?? 0)
+}
 
 function shareByActivity(reductions: DishReduction[]): Map<string, Share> {
   const shares = new Map<string, Share>()
@@ -91,7 +101,7 @@ const reduceByTime = (lines: PricedLine[], timeDiscountOf: TimeDiscountOf): Dish
     if (!activity) return []
     const worth = line.price * line.quantity
     const amount = offCoefficient(worth, activity.discount_rate)
-    return [{ type: 'timediscount', activity, amount, lines: [{ line, worth }] }]
+    return [{ activity, amount, lines: [{ line, worth }] }]
   })
 
 /**
@@ -131,7 +141,7 @@ function reduceSecondHalves(
       amount += unit.off * reduced
       left -= reduced
     }
-    return [{ type: 'secondhalf', activity, amount, lines: units }]
+    return [{ activity, amount, lines: units }]
   })
 }
 
@@ -272,7 +282,8 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     timeDiscountAmount: sumReductions(timeDiscounts),
     secondHalfDiscountAmount: sumReductions(secondHalves),
     secondHalfPairsByActivity,
-    dishReductions,
+    /** What each line got for itself. */
+    lineReductions: shareByLine(lines, stacked.promotionsLose ? [] : dishReductions),
     /** What single dishes get, and what the promotions give beyond it to the order as a whole. */
     ofDishes,
     ofWholeOrder: Math.max(0, promotions - ofDishes),

@@ -1,15 +1,17 @@
-import { toFen, toYuan } from '@/common/money'
+import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import type { FeeRecord } from '@/ui/lib/orders/fees'
-import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
+import { isOnlineOrder, isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import {
   computeItemsOriginalFen,
-  computeOrderFees,
   orderDiscountFen,
+  readChargedFees,
 } from '@/ui/lib/pricing/orderAmounts'
+import { readRow } from '@/ui/lib/read'
+import { grossSql } from '@/ui/lib/reports/revenue'
 import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { buildReturnStatements, recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import { copyPart, linesLeft, takeFromLine, type LinePart } from '@/ui/lib/tables/tableOrders'
@@ -26,7 +28,6 @@ import {
 } from './member'
 import { paidLeftFen, readAppliedDeposit, refuseExcess, type AppliedDeposit } from './orderRefund'
 import { bookRefund, isPaidOnline, refundedBy, unchangedOrder, type Reversal } from './refundRows'
-import { readSoldBill } from './soldBill'
 import { buildStockRestoreOps, planRestock } from './stock'
 
 export const takesDishesBack = ({ status }: StoredOrder): boolean =>
@@ -72,6 +73,10 @@ async function readRefusal(query: QueryRows, dishRefund: DishRefund, refundFen: 
   return refuseDishes(dishRefund, deposit) ?? refuseExcess(order, refundFen, deposit)
 }
 
+/** What is left of a line's cost once its parts have taken theirs; a half fen has gone with them. */
+const paidFen = ({ paid_amount }: StoredLine): number =>
+  -Math.round(-roundTo(Number(paid_amount) * 100, 4))
+
 /** The paid order without the returned dishes, in fen. They bring back what they cost. */
 async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
@@ -79,16 +84,31 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
   if (original <= 0) {
-    return { original: 0, discount: 0, service, fees: [], final: 0, refund: before }
+    return { original: 0, discount: 0, wiped: 0, service, fees: [], final: 0, refund: before }
   }
 
+  const originalBefore = computeItemsOriginalFen(linesLeft(lines, []))
+  // The guest of an order from outside pays what head office charged.
+  const charged = (fees: FeeRecord[]) => service + (isOnlineOrder(order) ? 0 : toFen(sumFees(fees)))
+  const chargedBefore = charged(await readChargedFees(query, order, toYuan(originalBefore)))
+  const dishesBefore = Math.max(0, before - chargedBefore)
+  // Earlier versions did not store what each dish cost.
+  const dishes = left.some(({ paid_amount }) => paid_amount == null)
+    ? Math.round((dishesBefore * original) / originalBefore)
+    : left.reduce((sum, line) => sum + paidFen(line), 0)
+  const fees = await readChargedFees(query, order, toYuan(original))
+  const final = Math.min(before, dishes + charged(fees))
+
+  // What was taken off shrinks with the dishes, 抹零 too: promotions are what these two leave of it.
+  const reduced = Math.max(0, original - dishes)
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
-  const discount = orderDiscountFen(eligible, order.discount_rate || 1)
-  const fees = await computeOrderFees(query, order, toYuan(original))
-  const dueFor = await readSoldBill(query, order, lines)
-  // An earlier version paid back other amounts: its difference goes with the last dish.
-  const refund = Math.min(before, (await dueFor(linesLeft(lines, []))) - (await dueFor(left)))
-  return { original, discount, service, fees, final: before - refund, refund }
+  const discount = Math.min(reduced, orderDiscountFen(eligible, order.discount_rate || 1))
+  const wipedBefore = toFen(order.wipe_zero_amount)
+  const wiped = Math.min(
+    reduced - discount,
+    dishesBefore ? Math.round((wipedBefore * dishes) / dishesBefore) : wipedBefore,
+  )
+  return { original, discount, wiped, service, fees, final, refund: before - final }
 }
 
 /** What returned dishes of a paid order bring back, in fen, or why they can't go back. */
@@ -180,11 +200,16 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
   const { order, parts } = dishRefund
   if (!isPaid(order)) return planReturn(query, dishRefund, by)
   const reversal = { order, by }
-  const { original, discount, service, fees, final, refund } = await priceDishRefund(
+  const { original, discount, wiped, service, fees, final, refund } = await priceDishRefund(
     query,
     dishRefund,
   )
   const isEmptied = original === 0
+  const { soldFor } = (await readRow<{ soldFor: number }>(
+    query,
+    `SELECT ${grossSql()} AS soldFor FROM orders o WHERE id = ?`,
+    [order.id],
+  ))!
   const refusal = await readRefusal(query, dishRefund, refund)
   if (refusal) throw new Error(refusal)
   const account = await readAccount(query, order)
@@ -198,6 +223,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
           {
             original_amount: toYuan(original),
             discount_amount: toYuan(discount),
+            wipe_zero_amount: toYuan(wiped),
             service_fee: toYuan(service),
             final_amount: toYuan(final),
             updated_at: by.created_at,
@@ -209,7 +235,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
       ),
       ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
       // Points that paid for everything are all there is to give back.
-      ...(isEmptied && account && !order.final_amount ? returnSpentPoints(reversal) : []),
+      ...(isEmptied && account && !soldFor ? returnSpentPoints(reversal) : []),
       ...rewriteFees(order, fees),
       ...(refund > 0 ? payBack(reversal, account, refund) : []),
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),
