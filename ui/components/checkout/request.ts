@@ -12,7 +12,7 @@ export interface CheckoutRequest {
   memberInfo: CartMember | null
   cartItems: CartLine[]
   /** What each line got for itself, and not as its part of the whole order's. */
-  lineReductions?: number[]
+  lineReductions: number[]
   originalAmount: number
   /** Tenths. */
   discountRate: number

@@ -38,6 +38,7 @@ const sale = (values: Partial<Sale>): Sale => ({
   finalReceived: 30,
   finalChange: 2,
   cartItems: [line(noodles)],
+  lineReductions: [],
   additionalFees: [],
   activityAttribution: [],
   stockDeductions: [],

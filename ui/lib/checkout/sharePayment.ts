@@ -22,7 +22,7 @@ function shareOut(fen: number, weights: number[]): number[] {
  * lines that promotions may touch; 抹零 and points, which take off the bill, by what all cost then.
  */
 export function sharePayment(sale: Sale): number[] {
-  const { cartItems: lines, lineReductions = [], pointsDeduction } = sale
+  const { cartItems: lines, lineReductions, pointsDeduction } = sale
   const chargesFen = toFen(sale.serviceFee) + toFen(sumFees(sale.additionalFees))
   const dishesFen = Math.max(0, toFen(sale.finalAmount) - chargesFen)
 
