@@ -1,12 +1,13 @@
 import { expect, vi } from 'vitest'
 import type { Id } from '@/common/id'
-import { roundQuantity, toFen, toYuan } from '@/common/money'
+import { roundQuantity, toFen } from '@/common/money'
 import { formatLocalDateTime } from '@/common/time'
 import { runStatements } from '@/testing/database'
 import { dbQuery } from '@/ui/core/database'
+import { readStoredFees, sumFees } from '@/ui/lib/orders/fees'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { computeItemsOriginalFen, computeOrderFeesFen } from '@/ui/lib/pricing/orderAmounts'
+import { computeItemsOriginalFen } from '@/ui/lib/pricing/orderAmounts'
 import { planDishRefund, refundableLines } from '@/ui/lib/refunds/dishRefund'
 import { valueFen } from '@/ui/lib/tables/tableOrders'
 import type { Store } from './store'
@@ -24,7 +25,7 @@ async function dishMoney({ rows }: Store, orderNo: string): Promise<number> {
   const [order] = rows<StoredOrder>(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)
   const originalFen = computeItemsOriginalFen(await readOrderLines(dbQuery, orderNo))
   if (!originalFen) return toFen(order.final_amount)
-  const feesFen = await computeOrderFeesFen(dbQuery, order, toYuan(originalFen))
+  const feesFen = toFen(sumFees(await readStoredFees(dbQuery, orderNo)))
   return Math.max(0, toFen(order.final_amount) - toFen(order.service_fee) - feesFen)
 }
 

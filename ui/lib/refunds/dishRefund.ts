@@ -2,7 +2,7 @@ import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
+import { readStoredFees, sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
 import { isOnlineOrder, isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import {
@@ -89,9 +89,9 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
 
   const originalBefore = computeItemsOriginalFen(linesLeft(lines, []))
   // The guest of an order from outside pays what head office charged.
-  const charged = (fees: FeeRecord[]) => service + (isOnlineOrder(order) ? 0 : toFen(sumFees(fees)))
-  const chargedBefore = charged(await readChargedFees(query, order, toYuan(originalBefore)))
-  const dishesBefore = Math.max(0, before - chargedBefore)
+  const charged = (fees: Pick<FeeRecord, 'amount'>[]) =>
+    service + (isOnlineOrder(order) ? 0 : toFen(sumFees(fees)))
+  const dishesBefore = Math.max(0, before - charged(await readStoredFees(query, order.order_no)))
   // Earlier versions did not store what each dish cost.
   const dishes = left.some(({ paid_amount }) => paid_amount == null)
     ? Math.round((dishesBefore * original) / originalBefore)
