@@ -73,31 +73,34 @@ async function readRefusal(query: QueryRows, dishRefund: DishRefund, refundFen: 
   return refuseDishes(dishRefund, deposit) ?? refuseExcess(order, refundFen, deposit)
 }
 
-/** What is left of a line's cost once its parts have taken theirs; a half fen has gone with them. */
-const paidFen = ({ paid_amount }: StoredLine): number =>
-  -Math.round(-roundTo(Number(paid_amount) * 100, 4))
+/** What lines cost, less the parts that left them; a half fen has gone with these. */
+const sumPaidFen = (lines: StoredLine[]): number =>
+  lines.reduce((sum, line) => sum - Math.round(-roundTo(Number(line.paid_amount) * 100, 4)), 0)
 
 /** The paid order without the returned dishes, in fen. They bring back what they cost. */
 async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
   const service = toFen(order.service_fee)
+  const sold = linesLeft(lines, [])
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
   if (original <= 0) {
     return { original: 0, discount: 0, wiped: 0, service, fees: [], final: 0, refund: before }
   }
 
-  const originalBefore = computeItemsOriginalFen(linesLeft(lines, []))
-  // The guest of an order from outside pays what head office charged.
-  const charged = (fees: Pick<FeeRecord, 'amount'>[]) =>
-    service + (isOnlineOrder(order) ? 0 : toFen(sumFees(fees)))
-  const dishesBefore = Math.max(0, before - charged(await readStoredFees(query, order.order_no)))
+  const isOnline = isOnlineOrder(order)
+  let dishesBefore = sumPaidFen(sold)
+  let dishes = sumPaidFen(left)
   // Earlier versions did not store what each dish cost.
-  const dishes = left.some(({ paid_amount }) => paid_amount == null)
-    ? Math.round((dishesBefore * original) / originalBefore)
-    : left.reduce((sum, line) => sum + paidFen(line), 0)
+  if (sold.some(({ paid_amount }) => paid_amount == null)) {
+    const feesBefore = isOnline ? [] : await readStoredFees(query, order.order_no)
+    dishesBefore = Math.max(0, before - service - toFen(sumFees(feesBefore)))
+    dishes = Math.round((dishesBefore * original) / computeItemsOriginalFen(sold))
+  }
   const fees = await readChargedFees(query, order, toYuan(original))
-  const final = Math.min(before, dishes + charged(fees))
+  // What head office charged for an order from outside does not follow its dishes.
+  const charges = isOnline ? before - dishesBefore : service + toFen(sumFees(fees))
+  const final = Math.min(before, dishes + charges)
 
   // What was taken off shrinks with the dishes, 抹零 too: promotions are what these two leave of it.
   const reduced = Math.max(0, original - dishes)
