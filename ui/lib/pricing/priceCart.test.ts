@@ -220,6 +220,16 @@ test.each([
   expect(lineReductions.map((amount) => Math.round(amount))).toEqual(amounts)
 })
 
+test('a member day is for the dishes that it reaches', () => {
+  const cartItems = [{ id: 1 }, { id: 1, discount_rate: 9 }, { id: 2 }].map(line)
+  const memberDayActivities = [
+    memberDay({ discount_type: 'rate', discount_value: 0.5, scope_type: 'dish', scope_ids: '[1]' }),
+  ]
+  expect(price({ cartItems, currentMember: member }, { memberDayActivities })).toMatchObject({
+    lineReductions: [50, 0, 0],
+  })
+})
+
 test('a member day takes a fixed amount once, and only with a member of its level', () => {
   const rules = {
     memberDayActivities: [

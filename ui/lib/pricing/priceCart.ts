@@ -63,9 +63,9 @@ export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount
 
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
-/** What a promotion takes off dishes of its own. Every other promotion is for the whole order. */
+/** What a promotion takes off the dishes that it is for. */
 interface DishReduction {
-  activity: TimeDiscount | SecondHalfActivity
+  activity: TimeDiscount | SecondHalfActivity | MemberDayActivity
   amount: number
   /** The lines that share it, by what they would cost without it. */
   lines: { line: PricedLine; worth: number }[]
@@ -76,8 +76,8 @@ const sumReductions = (reductions: DishReduction[]): number =>
 
 function shareByLine(lines: PricedLine[], reductions: DishReduction[]): number[] {
   const shares = new Map<PricedLine, number>()
-  for (const { amount, lines: sharing } of reductions.filter(({ amount }) => amount > 0)) {
-    const whole = sharing.reduce((sum, { worth }) => sum + worth, 0)
+  for (const { amount, lines: sharing } of reductions) {
+    const whole = sharing.reduce((sum, { worth }) => sum + worth, 0) || 1
     for (const { line, worth } of sharing) {
       shares.set(line, (shares.get(line) ?? 0) + (amount * worth) / whole)
     }
@@ -145,13 +145,18 @@ function reduceSecondHalves(
   })
 }
 
-function memberDayAmount(activity: MemberDayActivity, lines: PricedLine[]): number {
+function reduceByMemberDay(activity: MemberDayActivity, lines: PricedLine[]): DishReduction[] {
   const inScope = memberDayScope(activity)
-  const reached = lines.filter((line) => inScope(line.id, line.category_id))
-  if (!reached.length) return 0
-  if (activity.discount_type !== 'rate') return Number(activity.discount_value)
-  const amount = reached.reduce((sum, line) => sum + line.price * line.quantity, 0)
-  return offCoefficient(amount, activity.discount_value)
+  const reached = lines
+    .filter((line) => inScope(line.id, line.category_id))
+    .map((line) => ({ line, worth: line.price * line.quantity }))
+  if (!reached.length) return []
+  const worth = reached.reduce((sum, each) => sum + each.worth, 0)
+  const amount =
+    activity.discount_type === 'rate'
+      ? offCoefficient(worth, activity.discount_value)
+      : Number(activity.discount_value)
+  return [{ activity, amount, lines: reached }]
 }
 
 /** Why a coupon would change nothing if it were chosen, by coupon id. */
@@ -247,11 +252,11 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     member,
     rules.memberLevels,
   )
-  const memberDayDiscountAmount = matchedMemberDayActivity
-    ? memberDayAmount(matchedMemberDayActivity, fullPriceLines)
-    : 0
-  const dishReductions = [...timeDiscounts, ...secondHalves]
-  const ofDishes = sumReductions(dishReductions)
+  const memberDay = matchedMemberDayActivity
+    ? reduceByMemberDay(matchedMemberDayActivity, fullPriceLines)
+    : []
+  const memberDayDiscountAmount = sumReductions(memberDay)
+  const ofDishes = sumReductions([...timeDiscounts, ...secondHalves])
 
   const secondHalfPairsByActivity = shareByActivity(secondHalves)
 
@@ -283,7 +288,10 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     secondHalfDiscountAmount: sumReductions(secondHalves),
     secondHalfPairsByActivity,
     /** What each line got for itself. */
-    lineReductions: shareByLine(lines, stacked.promotionsLose ? [] : dishReductions),
+    lineReductions: shareByLine(
+      lines,
+      stacked.promotionsLose ? [] : [...timeDiscounts, ...secondHalves, ...memberDay],
+    ),
     /** What single dishes get, and what the promotions give beyond it to the order as a whole. */
     ofDishes,
     ofWholeOrder: Math.max(0, promotions - ofDishes),

@@ -91,11 +91,15 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
   const isOnline = isOnlineOrder(order)
   let dishesBefore = sumPaidFen(sold)
   let dishes = sumPaidFen(left)
-  // Earlier versions did not store what each dish cost.
+  // Earlier versions did not store what each dish cost, and may have paid back too little before.
   if (sold.some(({ paid_amount }) => paid_amount == null)) {
     const feesBefore = isOnline ? [] : await readStoredFees(query, order.order_no)
     dishesBefore = Math.max(0, before - service - toFen(sumFees(feesBefore)))
-    dishes = Math.round((dishesBefore * original) / computeItemsOriginalFen(sold))
+    const originalBefore = computeItemsOriginalFen(sold)
+    dishes = Math.max(
+      Math.round((dishesBefore * original) / originalBefore),
+      dishesBefore - (originalBefore - original),
+    )
   }
   const fees = await readChargedFees(query, order, toYuan(original))
   // What head office charged for an order from outside does not follow its dishes.

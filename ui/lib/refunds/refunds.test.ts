@@ -322,6 +322,12 @@ describe('a dish of a paid bill brings back what it cost', () => {
     ])
   })
 
+  test('and no more than its price where an earlier version had paid back too little', async () => {
+    store.sell({ finalAmount: 104 })
+    store.db.exec('UPDATE order_items SET paid_amount = NULL')
+    expect(await returnInTurn([{ 牛肉面: 3 }, { 清蒸鱼: 1.25 }])).toEqual([6000, 4400])
+  })
+
   test('and takes its part of 抹零 along, so that the rest is still explained', async () => {
     store.sell({ discountRate: 9, discountAmount: 10, wipeZero: 0.8, finalAmount: 89.2 })
     expect(await returnDishes({ 清蒸鱼: 1.25 })).toMatchObject({ refundFen: 3568 })
