@@ -18,10 +18,10 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: async () => 'confirm' },
   }
 })
-const may = vi.hoisted(() => ({ giveFree: true }))
+const may = vi.hoisted(() => ({ giveFree: true, takeOffServed: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
-  canDeleteServedDish: () => true,
   canFreeOrder: () => may.giveFree,
+  canTakeOffDish: (served: boolean) => !served || may.takeOffServed,
   hasPermission: () => true,
 }))
 
@@ -160,6 +160,27 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   await settle()
   expect(cart.resumedOrderNo).toBeNull()
   expect(cart.cartItems[0]).toEqual(dishLine(fish))
+})
+
+test('redo takes off no dish that was served meanwhile', async () => {
+  db.exec(`INSERT INTO orders (id, order_no, status) VALUES (1, 'A1', 'confirmed');
+    INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
+      VALUES (5, 1, 'A1', 901, '酸菜鱼', 68, 1)`)
+  const { cart, canRedo, ...cashier } = await openPage()
+  cashier.applyResumedOrder((await readResumedOrder(dbQuery, 1))!)
+  await settle()
+  await cashier.removeCartLine(0)
+  await settle()
+  cashier.undo()
+  await cashier.markLineServed(0)
+  await settle()
+  may.takeOffServed = false
+  cashier.redo()
+  expect(told.at(-1)).toBe('删除已上菜的菜品需要店长及以上权限')
+  expect([cart.cartItems.length, canRedo.value]).toEqual([1, true])
+  may.takeOffServed = true
+  cashier.redo()
+  expect(cart.cartItems).toEqual([])
 })
 
 test('an order taken back twice keeps its fees', async () => {

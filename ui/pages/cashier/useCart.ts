@@ -7,7 +7,7 @@ import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { useHostEvent } from '@/ui/core/events'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
+import { canFreeOrder, canTakeOffDish, hasPermission } from '@/ui/core/staff/permissions'
 import {
   beginNextOrder,
   emptyCart,
@@ -211,7 +211,7 @@ export function useCart(
     const refusal =
       (more > 0 && findShortage(line, more)) ||
       operations.setQuantity(cart, line, quantity, {
-        deleteServed: canDeleteServedDish(),
+        takeOff: canTakeOffDish,
         give: hasPermission('gift_dish'),
       })
     if (refusal) refuse(refusal)
@@ -230,9 +230,10 @@ export function useCart(
   async function removeCartLine(index: number) {
     const line = cart.cartItems[index]
     const lines = operations.linesRemovedWith(cart, line)
+    const refusal = operations.refuseTakingOff(cart, lines, [], canTakeOffDish)
+    if (refusal) return fail('', refusal)
     const served = lines.find(({ serving_status }) => serving_status === 1)
     if (served) {
-      if (!canDeleteServedDish()) return fail('', operations.needsServedRight)
       const question = `"${served.name}"已上菜，确定要删除吗？`
       if (!(await confirmAction(question, { title: '删除已上菜菜品' }))) return
     }
@@ -287,8 +288,14 @@ export function useCart(
     succeed('上菜成功')
   }
 
-  function restoreLines(lines: CartLine[] | null, notice: string) {
+  function restoreLines(step: typeof undoLines, stepBack: typeof undoLines, notice: string) {
+    const lines = step(history)
     if (!lines) return
+    const refusal = operations.refuseTakingOff(cart, cart.cartItems, lines, canTakeOffDish)
+    if (refusal) {
+      stepBack(history)
+      return refuse(refusal)
+    }
     cart.cartItems = lines
     succeed(notice)
     onEdited()
@@ -377,8 +384,8 @@ export function useCart(
       succeed(operations.selectTable(cart, table)),
     switchOrderMode: (mode: CartState['orderMode']) =>
       succeed(operations.switchOrderMode(cart, mode)),
-    undo: () => restoreLines(undoLines(history), '已撤销'),
-    redo: () => restoreLines(redoLines(history), '已重做'),
+    undo: () => restoreLines(undoLines, redoLines, '已撤销'),
+    redo: () => restoreLines(redoLines, undoLines, '已重做'),
     resetCart,
     applyResumedOrder,
     restoreCashierCache,
