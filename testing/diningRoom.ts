@@ -4,6 +4,7 @@ import type { PrintJob } from '@/host/services/printing/printJob'
 import { useUserStore } from '@/ui/core/staff/user'
 import type { Table } from '@/ui/lib/tables/table'
 import { openPageBridge } from './pageBridge'
+import { hearWarnings } from './warnings'
 
 /** The free tables A1 to A4 with the ids 1 to 4, an owner who confirms everything, and a kitchen. */
 export function openDiningRoom() {
@@ -20,6 +21,7 @@ export function openDiningRoom() {
       return told.push(String(message)) as never
     })
   }
+  hearWarnings((message) => told.push(message))
   for (const level of ['debug', 'warn'] as const) vi.spyOn(console, level).mockReturnValue()
   const question = vi.spyOn(ElMessageBox, 'confirm').mockResolvedValue('confirm' as never)
 

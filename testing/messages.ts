@@ -1,4 +1,5 @@
 import { beforeEach } from 'vitest'
+import { hearWarnings } from './warnings'
 
 /** What the page has said and asked in this test, in order. */
 export const told: string[] = []
@@ -9,6 +10,7 @@ export const declined: string[] = []
 beforeEach(() => void (told.length = declined.length = 0))
 
 const tell = (text: string) => void told.push(text)
+hearWarnings(tell)
 
 async function ask(text: string) {
   tell(text)

@@ -4,6 +4,7 @@ import { messageOf } from '@/common/error'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
 import { migratedDatabase, runStatements } from './database'
+import { openLocks } from './locks'
 
 /**
  * A page's surroundings without a browser: `window.mensaro.db` on a new store's database, an empty
@@ -28,8 +29,8 @@ export function openPageBridge(): Connection {
   const mensaro = {
     db: bridge,
     events: { on() {} },
-    process: { startedAt: 0 },
-    isClockInDoubt: async () => false,
+    process: { startedAt: 0, isAfterCut: false },
+    clockAsStarted: async () => Date.now(),
   }
   vi.stubGlobal('window', { mensaro })
   vi.stubGlobal('localStorage', {
@@ -37,6 +38,7 @@ export function openPageBridge(): Connection {
     setItem: (key: string, value: string) => stored.set(key, value),
     removeItem: (key: string) => stored.delete(key),
   })
+  vi.stubGlobal('navigator', { locks: openLocks() })
   setActivePinia(createPinia())
   return db
 }

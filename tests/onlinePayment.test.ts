@@ -154,6 +154,8 @@ test('what guests pay during a power cut is told of until somebody closes that',
   await says(warning)
   await says(payCodeWarning)
   // Another test has left one too.
-  await app.page.$$eval('i.el-message__closeBtn', (all) => all.forEach((each) => each.click()))
+  await app.page.$$eval('[aria-label="关闭提示"]', (all) =>
+    all.forEach((each) => (each as HTMLElement).click()),
+  )
   await eventually(async () => (await open()).length === 0, 'the payment to be settled')
 })

@@ -207,7 +207,6 @@ test('a sale through the relay goes back through it, and not by dish', async () 
 
   await openOrders()
   await till.press('详情')
-  await till.press('退菜')
   await till.says('请使用「整单退款」')
   await till.click('[aria-label=订单详情] .el-dialog__headerbtn')
 
@@ -237,7 +236,40 @@ test('a sale against the store’s own QR picture is booked back once a person v
     await fillRefund(amount)
     await confirmRefund('支付网关不可用')
     await till.press('我确认已在支付平台完成退款操作')
-    await confirmRefund(`退款成功，¥${paidBack} 将原路返回`)
+    await confirmRefund(`退款成功，请确保已在支付平台完成 ¥${paidBack} 的退款操作`)
     await expectTakings(net)
   }
+})
+
+test('what no money paid goes back too: a deposit is named in full, and points return', async () => {
+  const lastSecond = `${getTodayLocalDate()} 23:59:5`
+  await till.run(
+    `INSERT INTO tables (id, number) VALUES (902, 'A02')`,
+    `INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+     VALUES (902, 902, '1', '2026-03-01', 88, 2)`,
+    `INSERT INTO orders (id, order_no, status, pay_method, original_amount, final_amount, order_time,
+                         pay_time, reservation_id, member_id, points_used)
+     SELECT 900 + n, 'N' || n, 'completed', 'cash', 88, IIF(n = 2, 88, 0), '${lastSecond}' || n,
+            '${lastSecond}' || n, IIF(n = 2, 902, NULL), 901, IIF(n = 2, 0, 8800)
+     FROM (SELECT 1 AS n UNION SELECT 2)`,
+    `INSERT INTO payment_transactions (transaction_no, order_no, pay_method, trade_type, amount)
+     VALUES ('DEPAPPLY902', 'N2', 'cash', 'deposit_apply', 88)`,
+    `INSERT INTO order_items (order_id, order_no, dish_name, price, quantity, subtotal, serving_status)
+     VALUES (902, 'N2', '牛肉面', 88, 1, 88, 1)`,
+  )
+  const { points } = await member()
+  await openOrders()
+  await till.press('刷新')
+  await till.press('详情')
+  await till.says('账单已由押金全额支付，不能单独退菜')
+  await till.click('[aria-label=订单详情] .el-dialog__headerbtn')
+  await fillRefund(null, inCash)
+  await till.says('请确认已将现金 ¥88.00 退还给顾客')
+  await confirmRefund('退款成功，请确保已退还现金 ¥88.00')
+
+  await till.press('退款')
+  await till.says('已用的积分和优惠券将退回会员')
+  await till.press('确认退款')
+  await till.app.page.waitForSelector('[aria-label="反结账/退款"]', { hidden: true })
+  expect(await member()).toMatchObject({ points: Number(points) + 8800 })
 })

@@ -56,6 +56,9 @@ const openTab = (label: string) => press(label, '.strip')
 
 const turn = (label: string) => click(`.el-switch:has([aria-label="${label}"])`)
 
+const logged = (action: string) =>
+  query('SELECT details FROM operation_logs WHERE action = ?', [action])
+
 async function storedSettings() {
   const rows = await query<{ key: string; value: string }>('SELECT key, value FROM settings')
   return Object.fromEntries(rows.map(({ key, value }) => [key, value]))
@@ -189,6 +192,8 @@ test('a name, a fee, a prefix, a QR picture, a hot key and a size show at the ne
   await turn('启用F4')
   await press('保存')
   await says('收银设置保存成功')
+  await eventually(async () => (await logged('修改收款码')).length)
+  expect(await logged('修改收款码')).toEqual([{ details: '上传微信收款码 (操作员: 老板)' }])
 
   await openTab('系统设置')
   await press('大')
@@ -320,6 +325,7 @@ test('sync and online payment are switched on, and the socket follows a new rela
   await press('启用在线支付')
   await press('保存配置')
   await says('WebSocket: 已连接')
+  expect(await logged('修改商户号')).toHaveLength(1)
 
   await enter('服务器地址', newRelay.config.serverUrl)
   await press('保存配置')

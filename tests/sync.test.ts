@@ -63,6 +63,16 @@ test('a failed sync is told, and shows until one succeeds', async () => {
   await app.page.waitForSelector('button.sync:not(.failing) ::-p-text(已同步)')
 })
 
+test('a row that head office refuses does not pass for synchronised', async () => {
+  await query("UPDATE dishes SET server_id = '77' WHERE name = '宫保鸡丁' RETURNING id")
+  await click('button.sync')
+  await says('同步完成，但有数据被拒收')
+  await app.page.waitForSelector('button.sync.failing ::-p-text(有异常)')
+  await query("UPDATE dishes SET server_id = id WHERE name = '宫保鸡丁' RETURNING id")
+  await click('button.sync')
+  await app.page.waitForSelector('button.sync:not(.failing) ::-p-text(已同步)')
+})
+
 test('an open cashier page sells what head office says, and the cart keeps what it holds', async () => {
   const [tea, soup] = [
     office.add('dish', { name: '花茶', price: 10 }),

@@ -37,8 +37,10 @@ export type Bridge = Functions<typeof topLevelFunctions> & {
   readonly process: {
     platform: string
     arch: string
-    /** When the application was started, in milliseconds. */
+    /** Tells this run of the application from others. */
     startedAt: number
+    /** The run before it broke off. */
+    isAfterCut: boolean
     versions: { node: string; shell: string; chrome: string; v8: string }
   }
 }

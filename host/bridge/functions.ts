@@ -28,7 +28,7 @@ export const topLevelFunctions = {
   getAppPath: request('app:getAppPath'),
   openLogDirectory: request('app:openLogDirectory'),
   readLog: request('app:readLog'),
-  isClockInDoubt: request('app:isClockInDoubt'),
+  clockAsStarted: request('app:clockAsStarted'),
   quit: request('app:quit'),
 }
 

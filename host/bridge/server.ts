@@ -3,6 +3,7 @@ import type { Server } from 'node:http'
 import { join } from 'node:path'
 import { WebSocket, WebSocketServer, type RawData } from 'ws'
 import { messageOf } from '@/common/error'
+import { isAfterCut } from '@/host/db'
 import { browserVersions } from '@/shell/browser'
 import { appDir, appVersion } from '@/shell/build'
 import { BRIDGE_ADDRESS, isFromOurPage, pagesOrigin } from '@/shell/pages'
@@ -125,6 +126,7 @@ export function giveBridge(window: AppWindow): void {
       platform: process.platform,
       arch: process.arch,
       startedAt: performance.timeOrigin,
+      isAfterCut: isAfterCut(),
       versions: { node: process.versions.node, shell: appVersion, ...browserVersions() },
     },
   }

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '@/common/error'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
@@ -33,9 +33,15 @@ function opened(): Connection {
 export const getDb = (): Connection => db!
 
 /** Opens the store's database and brings its schema up to date; runs once per process. */
+let wasCutOff = false
+
+/** Whether the run before this one broke off: a store that is closed in order leaves no log behind. */
+export const isAfterCut = (): boolean => wasCutOff
+
 export function init(): Connection {
   try {
     const path = getDbPath()
+    wasCutOff = existsSync(`${path}-wal`)
     const trace =
       process.env.DB_VERBOSE === 'true'
         ? (sql: string) => console.log(`[DB-SQL] ${sql}`)

@@ -1,7 +1,7 @@
 import { sendToAll } from '@/host/bridge/server'
 import { getLogPath, readLog } from '@/host/services/diagnostics/readAppLog'
 import { syncService } from '@/host/services/sync/syncService'
-import { isClockInDoubt } from '@/host/utils/clock'
+import { clockAsStarted } from '@/host/utils/clock'
 import { openLink, showFolder } from '@/host/utils/open'
 import { closeCashierWindow, createCashierWindow } from '@/host/windows/cashier'
 import { quit } from '@/shell/app'
@@ -17,7 +17,7 @@ export const appHandlers = {
   'app:openLogDirectory': () =>
     answerDone('打开日志目录失败', () => showFolder(userDataDir(), '目录不存在')),
   'app:readLog': readLog,
-  'app:isClockInDoubt': isClockInDoubt,
+  'app:clockAsStarted': clockAsStarted,
   'app:quit': quit,
   'shell:openExternal': (address: string) =>
     answerDone('打开外部链接失败', () => openLink(address)),

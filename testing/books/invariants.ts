@@ -16,6 +16,7 @@ import { loadAllActivities } from '@/ui/lib/pricing/pricingRules'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
 import { isOpenSql } from '@/ui/lib/sql'
 import { useShift } from '@/ui/pages/cashier/useShift'
+import { dishesPayBackWhatTheyCost } from './returns'
 import type { Store } from './store'
 
 export const firstDay = '2026-02-27'
@@ -133,4 +134,5 @@ export async function expectBalancedBooks(store: Store) {
   stockFollowsItsTrail(store)
   occupiedTablesHaveOrders(store)
   await tablesAskWhatTheCashierAsks(store)
+  await dishesPayBackWhatTheyCost(store)
 }

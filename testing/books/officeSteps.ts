@@ -13,7 +13,7 @@ import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import {
   isPaid,
-  priceDishRefund,
+  quoteDishRefund,
   refundableLines,
   takesDishesBack,
 } from '@/ui/lib/refunds/dishRefund'
@@ -64,10 +64,10 @@ function anyOrder(store: Store, offers: (order: StoredOrder) => boolean) {
 }
 
 export const refundOrder: Step = async (store) => {
-  const order = anyOrder(store, (order) => isRefundable(order) && refundableFen(order) > 0)
+  const order = anyOrder(store, isRefundable)
   if (!order) return
   const left = refundableFen(order)
-  const fen = store.dice.chance(0.5) ? left : store.dice.between(1, left)
+  const fen = !left || store.dice.chance(0.5) ? left : store.dice.between(1, left)
   const request = { fen, reason: '', paidByHand: true }
   return {
     confirm: async () => (await submitOrderRefund(order, request)) === 'booked',
@@ -81,11 +81,11 @@ export const refundDishes: Step = async (store) => {
   const lines = await readOrderLines(dbQuery, order.order_no)
   const dishRefund = { order, lines, parts: anyParts(store.dice, refundableLines(lines)) }
   if (!dishRefund.parts.length) return
-  const shown = await priceDishRefund(dbQuery, dishRefund)
+  const shown = isPaid(order) && (await quoteDishRefund(dbQuery, dishRefund))
   return {
     confirm: () => submitOrderDishRefund(dishRefund, () => {}),
     settle() {
-      if (isPaid(order)) store.money.refundDishes(order.order_no, shown.refund)
+      if (shown) store.money.refundDishes(order.order_no, shown.refundFen)
     },
   }
 }

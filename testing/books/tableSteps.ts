@@ -80,7 +80,7 @@ export const payAtTable: Step = async (store) => {
 /** With what the map clears away: the orders of earlier days, and guests who never came. */
 export const loadMap: Step = async () => ({
   async confirm() {
-    await runDailyOrderSweep(null)
+    await runDailyOrderSweep()
     await reconcileTableStatuses(dbRun)
     await expireOverdueReservations()
     return true

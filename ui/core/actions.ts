@@ -10,26 +10,12 @@ import { confirmAction, type QuestionOptions } from './dialogs'
 import { addLog, type LogEntry } from './staff/operationLog'
 import { checkPermission } from './staff/permissionGuard'
 
+export { leaveToStaff } from './leftToStaff'
+
 /** A rule says no. */
 export function refuse(reason: string): false {
   ElMessage.warning(reason)
   return false
-}
-
-/**
- * For what somebody still has to put right by hand: it stays until it is closed, or until what is
- * returned is called because it has put itself right.
- */
-export function leaveToStaff(message: string, onClosed = () => {}): () => void {
-  const onClose = () => {
-    // Meant for a dialog, the key takes every message along.
-    const escaped = window.event instanceof KeyboardEvent
-    if (escaped) setTimeout(() => (shown = show()))
-    else onClosed()
-  }
-  const show = () => ElMessage.warning({ message, duration: 0, showClose: true, onClose })
-  let shown = show()
-  return () => shown.close()
 }
 
 /** `failure` is what stands before the reason, its colon included. */

@@ -1,33 +1,15 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { initDatabase } from '@/host/services/payment/tables'
 import { openPageBridge } from '@/testing/pageBridge'
+import { closeWarning, leftToStaff } from './leftToStaff'
 import { tellForgottenPayments } from './unbookedPayments'
-
-interface Warning {
-  message: string
-  close(): void
-}
-
-const shown = vi.hoisted(() => new Set<Warning>())
-vi.mock('element-plus', () => ({
-  ElMessage: {
-    warning({ message, onClose }: { message: string; onClose: () => void }) {
-      const warning = { message, close: () => void (shown.delete(warning) && onClose()) }
-      shown.add(warning)
-      return warning
-    },
-  },
-}))
 
 test('a payment code that a power cut left is told of once, by what is known of it', async () => {
   const db = openPageBridge()
   initDatabase(db)
-  vi.stubGlobal('KeyboardEvent', class {})
-  const request = (_name: string, _options: object, look: (lock: object) => unknown) => look({})
-  vi.stubGlobal('navigator', { locks: { request } })
   const look = async () => {
     await tellForgottenPayments()
-    return [...shown]
+    return leftToStaff
       .map(({ message }) => message.replace(/^(.{5}).*号：(\w+)。.*/, '$1 $2'))
       .sort()
   }
@@ -41,12 +23,12 @@ test('a payment code that a power cut left is told of once, by what is known of 
         VALUES ('${no}', 'P${no}', 34, '${status}')`)
   }
   expect(await look()).toEqual(['付款码收款 T1', '付款码收款 T2', '收款未入账 PT3'])
-  expect([...shown].at(-1)!.message).toMatch(/^付款码收款结果不明：¥34.00.*请先核实是否已扣款$/)
+  expect(leftToStaff[0].message).toMatch(/^付款码收款结果不明：¥34.00.*请先核实是否已扣款$/)
 
   db.exec(`UPDATE online_payment_orders SET status = 'success' WHERE order_no = 'T2'`)
   expect(await look()).toEqual(['付款码收款 T1', '收款未入账 PT2', '收款未入账 PT3'])
 
-  for (const warning of shown) warning.close()
+  for (const warning of [...leftToStaff]) closeWarning(warning)
   expect(await look()).toEqual([])
   expect(db.prepare('SELECT * FROM unfinished_work').all()).toEqual([])
 })

@@ -1,6 +1,7 @@
 import { onScopeDispose } from 'vue'
 import { leaveToStaff } from '@/ui/core/actions'
-import { printForgottenTickets } from '@/ui/core/printing/kitchenTickets'
+import { useHostEvent } from '@/ui/core/events'
+import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { tellForgottenPayments } from '@/ui/core/unbookedPayments'
 
@@ -21,10 +22,12 @@ export function useStaffWarnings(): void {
   }
 
   const look = () =>
-    void Promise.all([tellForgottenPayments(), printForgottenTickets(), tellBackupFailure()]).catch(
+    void Promise.all([tellForgottenPayments(), tellMissedTickets(), tellBackupFailure()]).catch(
       console.error,
     )
   look()
+  // Dishes were returned or moved, or another window has seen to the warning.
+  useHostEvent('table:changed', () => void tellMissedTickets().catch(console.error))
   const timer = setInterval(look, LOOK_EVERY)
   onScopeDispose(() => clearInterval(timer))
 }

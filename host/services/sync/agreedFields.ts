@@ -1,6 +1,9 @@
 import type { Id } from '@/common/id'
 import type { Row } from '@/host/db/connection'
 
+/** So many answers in a row are seldom lost. */
+const MOST_SENT = 5
+
 const same = (a: unknown, b: unknown) =>
   String(a) === String(b) || (typeof a === 'number' && a === Number(b))
 
@@ -10,6 +13,23 @@ const same = (a: unknown, b: unknown) =>
  */
 export class AgreedFields {
   private readonly rows = new Map<string, Row>()
+  private readonly sent = new Map<string, Row[]>()
+
+  /** Head office may hold what was sent although its answer was lost. */
+  rememberSent(table: string, id: Id, fields: Row): void {
+    const key = `${table}:${id}`
+    this.sent.set(key, [...(this.sent.get(key) ?? []), fields].slice(-MOST_SENT))
+  }
+
+  /** Whether another till has changed the fields; of a row unknown since the start it can't be told. */
+  isChangedElsewhere(table: string, id: Id, fields: Row): boolean | undefined {
+    const key = `${table}:${id}`
+    const agreed = this.rows.get(key)
+    const known = [...(agreed ? [agreed] : []), ...(this.sent.get(key) ?? [])]
+    const differs = (row: Row) =>
+      Object.entries(fields).some(([name, value]) => !same(row[name], value))
+    return known.length > 0 ? known.every(differs) : undefined
+  }
 
   remember(table: string, id: Id, fields: Row): void {
     this.rows.set(`${table}:${id}`, fields)
@@ -30,5 +50,6 @@ export class AgreedFields {
 
   forget(): void {
     this.rows.clear()
+    this.sent.clear()
   }
 }

@@ -13,6 +13,8 @@ export interface SyncFailure {
   dataType: string
   count: number
   reason: string
+  /** The key in `sync_config` of a note that somebody has to close. */
+  note?: string
 }
 
 interface SyncLogRow {

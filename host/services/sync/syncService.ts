@@ -9,7 +9,8 @@ import { PULL_DEFAULT_TYPES, PUSH_DEFAULT_TYPES } from './dataTypes'
 import type { Engine } from './engine'
 import { localizeCloudImages } from './images/cloudImageLocalizer'
 import { Journal, type SyncFailure } from './journal'
-import { log } from './log'
+import { log, orLog } from './log'
+import { readLostChanges } from './lostChanges'
 import { countPending, processPendingQueue } from './pendingQueue'
 import { readParked } from './pull/parked'
 import { doPull, type PullResult } from './pull/pull'
@@ -108,6 +109,7 @@ export class SyncService implements Engine {
       lastSyncTime,
       isRunning: this.timer !== undefined,
       isFailing: this.failing.size > 0,
+      hasFailures: this.getFailures().length > 0,
       pendingCount: countPending(this.db),
     }
   }
@@ -116,7 +118,11 @@ export class SyncService implements Engine {
   getFailures(): SyncFailure[] {
     const { lastFailures } = this.journal
     const isTold = (reason: string) => lastFailures.some((failure) => failure.reason === reason)
-    return [...lastFailures, ...readParked(this.db).filter(({ reason }) => !isTold(reason))]
+    const waiting = orLog('读取待人工处理记录失败:', () => [
+      ...readParked(this.db).filter(({ reason }) => !isTold(reason)),
+      ...readLostChanges(this.db),
+    ])
+    return [...lastFailures, ...(waiting ?? [])]
   }
 
   async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {

@@ -110,6 +110,7 @@ export async function postWithRetry(
   data: Fields,
   label: string,
   token = config.syncToken,
+  onRetry = () => {},
 ): Promise<Fields> {
   const { origin, secretKey } = config
   const body = await jsonBytes(data)
@@ -124,6 +125,7 @@ export async function postWithRetry(
     idleTimeout: REQUEST_TIMEOUT,
   }
   const announce = (error: unknown, retry: number) => {
+    onRetry()
     const seconds = RETRY_DELAYS[retry - 1] / 1000
     const total = RETRY_DELAYS.length
     const cause = codeOf(error) || messageOf(error)

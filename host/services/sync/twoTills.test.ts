@@ -69,6 +69,68 @@ function trade(office: FakeHeadOffice, random: () => number) {
   return (till: Till) => pick(deeds)(till)
 }
 
+/** Two tills that know the member 王, who has 100 yuan. */
+async function tillsWithMember() {
+  const office = await startFakeHeadOffice()
+  onTestFinished(async () => void (await office.close()))
+  const tills = [openTill(office), openTill(office)]
+  tills[1].db.exec("UPDATE employees SET username = 'admin2'")
+  office.add('member', { phone: '13800000001', name: '王', balance: 100 })
+  const synchronise = async (...some: Till[]) => {
+    for (const { sync } of some) {
+      office.advance(60)
+      await sync.syncCycle()
+    }
+  }
+  await synchronise(...tills)
+  return { office, tills, synchronise }
+}
+
+const recharge = ({ db }: Till, amount: number) =>
+  db.exec(`UPDATE members SET balance = balance + ${amount}`)
+
+const lost = ({ sync }: Till) =>
+  sync.getFailures().flatMap(({ reason, note }) => (note ? [reason.match(/¥[\d.,]+/g)] : []))
+
+test.each([
+  ['SERVER_WINS', [['¥400.00', '¥150.00']], 400],
+  ['CLIENT_WINS', [['¥150.00', '¥400.00']], 150],
+])(
+  'of two recharges within a cycle the lost one is named (%s)',
+  async (strategy, named, balance) => {
+    const { tills, synchronise } = await tillsWithMember()
+    const [first, second] = tills
+    second.sync.config.set('conflictStrategy', strategy)
+    recharge(first, 300)
+    recharge(second, 50)
+    await synchronise(first, second, first, second, first, second)
+    expect(tills.map(lost)).toEqual([[], named])
+    expect(tills.map(({ row }) => row('SELECT balance FROM members'))).toEqual([
+      { balance },
+      { balance },
+    ])
+  },
+)
+
+test('one recharge after another loses nothing, also on a bad line', async () => {
+  const { office, tills, synchronise } = await tillsWithMember()
+  const [first, second] = tills
+  recharge(first, 300)
+  await first.sync.push()
+  recharge(first, 20)
+  await first.sync.push()
+  recharge(first, 1)
+  await first.sync.pull()
+  office.plan('push', { drop: true, carriedOut: true })
+  await first.sync.push()
+  recharge(first, 1)
+  await synchronise(first, first, second)
+  recharge(second, 8)
+  await synchronise(second, first, second)
+  expect(tills.map(lost)).toEqual([[], []])
+  expect(first.row('SELECT balance FROM members')).toEqual({ balance: 430 })
+})
+
 const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
 
 test.each([1, 2, 3])(

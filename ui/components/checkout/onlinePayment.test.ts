@@ -3,6 +3,7 @@ import { effectScope, type EffectScope } from 'vue'
 import type { PaymentResult } from '@/host/bridge/events'
 import type { Connection } from '@/host/db/connection'
 import { openPageBridge } from '@/testing/pageBridge'
+import { hearWarnings } from '@/testing/warnings'
 import { useBarcodePayment } from './useBarcodePayment'
 import type { PaidOnline } from './useCheckout'
 import { useQrPayment } from './useQrPayment'
@@ -17,6 +18,7 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: () => answer.confirm(), close: () => {} },
   }
 })
+hearWarnings((message) => told.push(message))
 vi.mock('qrcode', () => ({ toDataURL: async (text: string) => `picture of ${text}` }))
 
 type Status = PaymentResult['status']

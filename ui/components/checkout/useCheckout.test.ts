@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { GuardedStatement } from '@/common/sql'
 import type { Connection, Row } from '@/host/db/connection'
 import { openPageBridge } from '@/testing/pageBridge'
+import { hearWarnings } from '@/testing/warnings'
 import { dbQuery } from '@/ui/core/database'
 import { emptyCart } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
@@ -21,6 +22,7 @@ vi.mock('element-plus', () => {
     void told.push(typeof said === 'string' ? said : said.message)
   return { ElMessage: { success: tell, warning: tell, error: tell, info: tell } }
 })
+hearWarnings((message) => told.push(message))
 const print = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('@/ui/core/printing/kitchenTickets', async (importOriginal) => ({
   ...(await importOriginal<object>()),

@@ -28,6 +28,7 @@ import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
 import { readOrderDeposit, type Deposit } from '@/ui/lib/tables/deposits'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
+import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import type { CheckoutRequest } from './request'
 
 export interface PaidOnline {
@@ -223,7 +224,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       })
       const isNewPayment = !paymentSent
       paymentSent = !!paid.value
-      if ((await storeOrderOnce(order, statements)) === 'found') {
+      const ticket = noteKitchenTicket(orderNo, remark.value.trim())
+      if ((await storeOrderOnce(order, [...statements, ticket])) === 'found') {
         ElMessage.warning('本单此前已入账，请勿重复收款')
         if (isNewPayment && paid.value) tellUnbooked(paid.value)
       }

@@ -1,20 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { formatLocalDateTime } from '@/common/time'
 import type { Connection, Row } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
+import { told } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
 import { printKitchenNotice, printReturnNotice } from './kitchenNotices'
-import { autoPrintKitchenOrder, printForgottenTickets } from './kitchenTickets'
+import { autoPrintKitchenOrder } from './kitchenTickets'
 
-const told = vi.hoisted(() => [] as string[])
-vi.mock('element-plus', () => ({
-  ElMessage: {
-    warning({ message }: { message: string }) {
-      told.push(message)
-      return { close: () => told.splice(told.indexOf(message), 1) }
-    },
-  },
-}))
+vi.mock('element-plus', () => import('@/testing/messages'))
 
 let db: Connection
 let jobs: PrintJob[]
@@ -35,11 +27,11 @@ beforeEach(() => {
     INSERT INTO order_items (id, order_id, order_no, dish_name, price, quantity, status, kitchen_printed)
     VALUES (1, 901, 'R1', '牛肉面', 28, 1, 0, 1), (2, 901, 'R1', '鲈鱼', 68, 1, 0, 0),
       (3, 901, 'R1', '退菜', 6, 1, 2, 0)`)
-  told.length = 0
   jobs = []
   history = []
   print = () => ({ success: true })
   Object.assign(window.mensaro, {
+    table: { notifyChanged() {} },
     print: {
       dispatch: async (job: PrintJob) => {
         jobs.push(job)
@@ -83,23 +75,6 @@ test('one copy that came out marks the lines that it carried, and no others', as
   expect(unprinted()).toEqual([3, 4, 5, 6])
 })
 
-test('what no printer took stays to be printed, and somebody is told until it is', async () => {
-  print = () => {
-    throw new Error('offline')
-  }
-  expect(await autoPrintKitchenOrder('R1')).toMatchObject({ printed: false })
-  expect(told).toEqual([expect.stringMatching(/^桌台 A01 的厨房单没有打印.*请通知后厨/)])
-  expect(unprinted()).toEqual([2, 3])
-  db.exec(`UPDATE printers SET status = 0 WHERE type = 'kitchen'`)
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
-  expect(history).toHaveLength(1)
-
-  db.exec('UPDATE printers SET status = 1')
-  print = () => ({ success: true })
-  await autoPrintKitchenOrder('R1')
-  expect(told).toEqual([])
-})
-
 test('nobody is alarmed by a ticket that had nothing to cook', async () => {
   db.exec('UPDATE order_items SET kitchen_printed = 1 WHERE id = 2')
   print = () => ({ success: false })
@@ -112,6 +87,27 @@ test('nobody is alarmed by a ticket that had nothing to cook', async () => {
 test('two tickets of one order carry each dish once', async () => {
   await Promise.all([autoPrintKitchenOrder('R1'), autoPrintKitchenOrder('R1')])
   expect(jobs.flatMap((job) => job.orderData?.items)).toMatchObject([{ dish_name: '鲈鱼' }])
+})
+
+test('a store that has switched off its kitchen printers is told, and cooks nothing twice', async () => {
+  db.exec('UPDATE printers SET status = 0 WHERE id = 902')
+  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
+  await autoPrintKitchenOrder('R1')
+  expect(told).toEqual([
+    expect.objectContaining({ message: expect.stringMatching(/^桌台 A01 的菜品没有送到后厨/) }),
+  ])
+  db.exec(`UPDATE printers SET status = 1 WHERE id = 902;
+    INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
+    VALUES (901, 'R1', '可乐', 6, 1)`)
+  await autoPrintKitchenOrder('R1')
+  expect(jobs).toMatchObject([{ orderData: { items: [{ dish_name: '可乐' }] } }])
+  expect(history).toHaveLength(1)
+})
+
+test('a store without a kitchen printer hears nothing, and its dishes stay unprinted', async () => {
+  db.exec(`DELETE FROM printers WHERE type = 'kitchen'`)
+  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
+  expect([told, unprinted()]).toEqual([[], [2, 3]])
 })
 
 test('a notice comes behind the ticket that it corrects', async () => {
@@ -135,27 +131,4 @@ test('somebody is told of a return that the kitchen does not hear of', async () 
   })
   await printReturnNotice('R1', [part('鲈鱼', 1), part('可乐', 2)], '上错菜')
   expect(told).toEqual(['桌台 A01 的退菜通知没有打印：鲈鱼 x1、可乐 x2。请通知后厨，并检查打印机'])
-})
-
-test('a sale whose ticket a power cut kept from being printed is cooked after the next start', async () => {
-  const request = (_name: string, _options: object, work: (lock: object) => unknown) => work({})
-  vi.stubGlobal('navigator', { locks: { request } })
-  const ago = (minutes: number) => formatLocalDateTime(new Date(Date.now() - minutes * 60_000))
-  const paid = (order: string, minutes: number) =>
-    db.exec(`INSERT INTO orders (order_no, status, order_time)
-      VALUES ('${order}', 'completed', '${ago(minutes)}');
-      INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
-      SELECT id, order_no, '生蚝', 33.3, 1 FROM orders WHERE order_no = '${order}'`)
-  const sold = { CUT: 2, TRIED: 2, TOLD: 3, OLD: 90, NEW: 0 }
-  for (const [order, minutes] of Object.entries(sold)) paid(order, minutes)
-  db.exec(`INSERT INTO print_history (print_type, order_no, status)
-    VALUES ('kitchen', 'TRIED', 'pending'), ('kitchen', 'TOLD', 'failed')`)
-  await printForgottenTickets()
-  expect(jobs).toEqual([])
-
-  db.exec(`UPDATE order_items SET kitchen_printed_at = '${ago(600)}' WHERE id = 1`)
-  await printForgottenTickets()
-  await printForgottenTickets()
-  expect(jobs.map(({ orderData }) => orderData?.orderNo)).toEqual(['CUT', 'TRIED'])
-  expect(told).toEqual([expect.stringContaining('订单 TOLD 的厨房单没有打印')])
 })

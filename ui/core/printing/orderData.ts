@@ -8,6 +8,7 @@ import {
   type PrintedLine,
   type PrintedOrder,
 } from '@/ui/lib/printing/documents'
+import { guestsText } from '@/ui/lib/printing/kitchenTicket'
 
 async function operatorName(id: Id | null | undefined): Promise<string | undefined> {
   if (id == null) return undefined
@@ -26,16 +27,13 @@ export async function getTableNumberByOrderNo(
   return (reply.success && reply.data?.number) || null
 }
 
-/** Where the dishes are waited for, in the words of the staff. */
 export async function guestsOfOrder(orderNo: string): Promise<string> {
-  const table = await getTableNumberByOrderNo(orderNo)
-  if (table) return `桌台 ${table}`
+  const table_number = await getTableNumberByOrderNo(orderNo)
   const reply = await dbGet<{ customer_no: string | null }>(
     'SELECT customer_no FROM orders WHERE order_no = ?',
     [orderNo],
   )
-  const number = reply.success && reply.data?.customer_no
-  return number ? `取餐号 ${number}` : `订单 ${orderNo}`
+  return guestsText({ order_no: orderNo, table_number, ...(reply.success && reply.data) })
 }
 
 interface OrderDataOptions {

@@ -347,7 +347,7 @@ describe('the saved cart', () => {
   })
 
   test('comes back whole within a day', () => {
-    const text = packCart(cart, 0)
+    const text = packCart(cart, 0, 0)
     expect(unpackCart(text, 23 * hour)).toEqual(cart)
     expect(unpackCart(text, 25 * hour)).toBeNull()
   })

@@ -26,7 +26,7 @@ beforeEach(() => {
 async function takeBack(id = 11): Promise<CartState> {
   const cart = emptyCart()
   resumeOrder(cart, (await readResumedOrder(queryRowsOf(db), id))!)
-  return unpackCart(packCart(cart))!
+  return unpackCart(packCart(cart, 0))!
 }
 
 describe('an order in the cart is changed', () => {

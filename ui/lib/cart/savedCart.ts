@@ -4,12 +4,12 @@ import { emptyCart, type CartState } from './cart'
 /** Its place in the local storage. */
 export const savedCartKey = 'cashier_cache'
 
-/** The cart as text, for a reload or a restart of the till. */
-export const packCart = (cart: CartState, now = Date.now()): string =>
-  JSON.stringify({ ...cart, timestamp: now })
+/** The cart as text, for a reload or a restart of the till; `run` is the one that packs it. */
+export const packCart = (cart: CartState, run: number, now = Date.now()): string =>
+  JSON.stringify({ ...cart, run, timestamp: now })
 
-/** When the text of a cart that can be read was packed. */
-export const packedAt = (text: string): number => JSON.parse(text).timestamp
+/** The run of the application that has packed a cart that can be read. */
+export const packedIn = (text: string): number => JSON.parse(text).run
 
 /** The saved cart, or null when it is older than a day or can't be read. */
 export function unpackCart(text: string, now = Date.now()): CartState | null {

@@ -28,6 +28,7 @@ import {
   type SqlRow,
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
+import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import { emptyCart, endWithLastDish, type CartState, type ResumedOrder } from './cart'
 import { orderFace } from './orderFace'
 
@@ -143,10 +144,17 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'confirmed', takenMessage),
   ...takeCustomerNo(order),
   ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
+  noteKitchenTicket(order.orderNo),
 ]
 
-export const holdOrderStatements = (order: StoredCart): GuardedStatement[] =>
-  storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表')
+/** The kitchen cooks for it, and hears of its dishes also when it is held. */
+export const isInKitchen = ({ resumedOrderStatus, cartItems }: CartState): boolean =>
+  resumedOrderStatus === 'confirmed' || cartItems.some((line) => line.kitchen_printed)
+
+export const holdOrderStatements = (order: StoredCart): GuardedStatement[] => [
+  ...storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表'),
+  ...(isInKitchen(order.cart) ? [noteKitchenTicket(order.orderNo)] : []),
+]
 
 /** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */
 export const clearedTooLateMessage = '订单状态已变化（可能已结账），无法清空'

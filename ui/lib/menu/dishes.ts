@@ -52,7 +52,12 @@ export interface DishRow extends Dish {
   barcode: string | null
   description: string | null
   sort: number | null
+  server_id?: Id | null
 }
+
+/** From head office, or from another till of the store; a dish made here keeps an id of its own. */
+export const hasComeDown = ({ id, server_id }: Pick<DishRow, 'id' | 'server_id'>): boolean =>
+  sameId(id, server_id)
 
 export interface Combo {
   id: Id

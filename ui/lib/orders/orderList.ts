@@ -13,6 +13,7 @@ export interface StoredOrder extends OpenOrder {
   change_amount: number | null
   points_earned: number | null
   points_used: number | null
+  points_deduction_amount?: number | null
   reservation_id: Id | null
   /** By refunds of the order; a returned dish lowers `final_amount` instead. */
   refunded_amount: number | null

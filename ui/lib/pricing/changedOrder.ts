@@ -1,9 +1,7 @@
 import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { stackReductions } from '@/ui/lib/marketing/stacking'
-import { readCartMember } from '@/ui/lib/members/members'
 import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
-import { toTenths } from '@/ui/lib/orders/orderRows'
 import {
   isLeft,
   orderDiscountFen,
@@ -13,48 +11,13 @@ import {
   type AmountLine,
   type AmountOrder,
 } from './orderAmounts'
-import { reduceDishes } from './priceCart'
-import { beginningOf } from './pricedCart'
-import { loadAllActivities } from './pricingRules'
-
-/** What the cashier would take off some dishes of this order, were it taken back with them. */
-async function readReductions(query: QueryRows, order: AmountOrder) {
-  const orderTime = order.order_time ?? null
-  const [promotions, currentMember] = await Promise.all([
-    loadAllActivities(query, beginningOf({ orderTime })),
-    readCartMember(query, order.member_id ?? null),
-  ])
-  const discountRate = toTenths(order.discount_rate)
-  return (lines: AmountLine[]) =>
-    reduceDishes(
-      {
-        cartItems: lines.filter(isLeft).map((line) => ({
-          ...line,
-          id: line.dish_id ?? 0,
-          category_id: line.category_id ?? null,
-        })),
-        currentMember,
-        discountRate,
-        selectedCoupon: null,
-        orderTime,
-      },
-      promotions,
-    )
-}
-
-type Reductions = ReturnType<typeof reduceDishes>
-
-/** In yuan; nothing where the order discount was better. */
-const givenToWholeOrder = ({ activityAttribution }: Reductions): number =>
-  activityAttribution
-    .filter(({ activity_type }) => ['fullreduce', 'memberday'].includes(activity_type))
-    .reduce((sum, { discount_amount }) => sum + discount_amount, 0)
+import { asCartLine, readReductions } from './orderReductions'
 
 /** An order's amounts were rounded one by one, the cashier's reduction once. */
 const ROUNDING = 2
 
 /**
- * The promotion reduction of a stored order whose dishes become others, in fen. Reductions of single
+ * The promotion reduction of an open order whose dishes become others, in fen. Reductions of single
  * dishes follow these. What the order earned as a whole, and what today's promotions don't explain,
  * is shared by price, so that who returns one small dish doesn't lose it all.
  */
@@ -64,7 +27,8 @@ export async function reduceChangedOrder(
   stored: AmountLine[],
   lines: AmountLine[],
 ) {
-  const reduce = await readReductions(query, order)
+  const reduceCart = await readReductions(query, order)
+  const reduce = (lines: AmountLine[]) => reduceCart(lines.filter(isLeft).map(asCartLine))
   const had = reduce(stored)
   const has = reduce(lines)
   const { originalFen, eligibleFen } = sumLines(lines)
@@ -81,14 +45,14 @@ export async function reduceChangedOrder(
     return { keptFen, leavingFen: marketingFen - keptFen, cashierFen }
   }
 
-  const wholeFen = toFen(givenToWholeOrder(had))
+  const wholeFen = toFen(had.ofWholeOrder)
   const otherFen = unexplainedFen > ROUNDING ? unexplainedFen : 0
   const keptWholeFen = Math.round(wholeFen * share)
   const keptOtherFen = Math.round(otherFen * share)
   const { stackable = 0 } = has.matchedFullReduce ?? had.matchedFullReduce ?? {}
   const { total } = stackReductions({
     orderDiscount: has.orderDiscountAmount,
-    ofDishes: has.timeDiscountAmount + has.secondHalfDiscountAmount,
+    ofDishes: has.ofDishes,
     fullReductions: [{ reduce_amount: toYuan(keptWholeFen), stackable }],
     couponValue: 0,
   })

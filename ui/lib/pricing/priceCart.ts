@@ -61,41 +61,48 @@ export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: numbe
 /** A line's unit price after its own discount, for display. */
 export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount(unitPrice(line))
 
-function addShare<Activity extends { id: Id; name: string }>(
-  shares: Map<string, Share<Activity>>,
-  activity: Activity,
-  amount: number,
-) {
-  const share = shares.get(String(activity.id))
-  if (share) share.amount += amount
-  else shares.set(String(activity.id), { activity, amount })
-}
-
-const total = (shares: Map<string, Share>): number =>
-  [...shares.values()].reduce((sum, share) => sum + share.amount, 0)
-
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
-function shareTimeDiscounts(lines: PricedLine[], timeDiscountOf: TimeDiscountOf) {
-  const shares = new Map<string, Share<TimeDiscount>>()
-  for (const line of lines) {
-    const activity = timeDiscountOf(line)
-    if (activity) {
-      addShare(shares, activity, offCoefficient(line.price * line.quantity, activity.discount_rate))
-    }
+/** What a promotion takes off dishes of its own. Every other promotion is for the whole order. */
+export interface DishReduction {
+  type: 'timediscount' | 'secondhalf'
+  activity: TimeDiscount | SecondHalfActivity
+  amount: number
+  /** The lines that share it, by what they would cost without it. */
+  lines: { line: PricedLine; worth: number }[]
+}
+
+const sumReductions = (reductions: DishReduction[]): number =>
+  reductions.reduce((sum, { amount }) => sum + amount, 0)
+
+function shareByActivity(reductions: DishReduction[]): Map<string, Share> {
+  const shares = new Map<string, Share>()
+  for (const { activity, amount } of reductions) {
+    const share = shares.get(String(activity.id))
+    if (share) share.amount += amount
+    else shares.set(String(activity.id), { activity, amount })
   }
   return shares
 }
 
+const reduceByTime = (lines: PricedLine[], timeDiscountOf: TimeDiscountOf): DishReduction[] =>
+  lines.flatMap((line) => {
+    const activity = timeDiscountOf(line)
+    if (!activity) return []
+    const worth = line.price * line.quantity
+    const amount = offCoefficient(worth, activity.discount_rate)
+    return [{ type: 'timediscount', activity, amount, lines: [{ line, worth }] }]
+  })
+
 /**
  * Units pair up within one dish, and the cheapest of them get the discount, which takes no more off
- * a unit than its time discount leaves.
+ * a unit than its time discount leaves. Which of them it was is of no account: all share it.
  */
-function shareSecondHalves(
+function reduceSecondHalves(
   lines: PricedLine[],
   getSecondHalfActivityForDish: (dishId: Id, categoryId: Id | null) => SecondHalfActivity | null,
   timeDiscountOf: TimeDiscountOf,
-) {
+): DishReduction[] {
   const groups = new Map<string, { activity: SecondHalfActivity; lines: PricedLine[] }>()
   for (const line of lines) {
     const activity = getSecondHalfActivityForDish(line.id, line.category_id)
@@ -105,18 +112,18 @@ function shareSecondHalves(
     else groups.set(String(line.id), { activity, lines: [line] })
   }
 
-  const shares = new Map<string, Share<SecondHalfActivity>>()
-  for (const { activity, lines } of groups.values()) {
+  return [...groups.values()].flatMap(({ activity, lines }) => {
     const units = lines
       .map((line) => {
         const price = unitPrice(line)
         const left = price * (timeDiscountOf(line)?.discount_rate ?? 1)
         const off = Math.min(left, offCoefficient(price, activity.discount_rate))
-        return { price, off, count: Math.floor(roundQuantity(line.quantity)) }
+        const count = Math.floor(roundQuantity(line.quantity))
+        return { line, price, off, count, worth: left * line.quantity }
       })
       .sort((a, b) => a.price - b.price)
     const pairs = Math.floor(units.reduce((sum, { count }) => sum + count, 0) / 2)
-    if (!pairs) continue
+    if (!pairs) return []
     let left = pairs
     let amount = 0
     for (const unit of units) {
@@ -124,9 +131,8 @@ function shareSecondHalves(
       amount += unit.off * reduced
       left -= reduced
     }
-    addShare(shares, activity, amount)
-  }
-  return shares
+    return [{ type: 'secondhalf', activity, amount, lines: units }]
+  })
 }
 
 function memberDayAmount(activity: MemberDayActivity, lines: PricedLine[]): number {
@@ -145,12 +151,15 @@ export function computeCouponBlockReasons({
   matchedFullReduce,
   fullReduceTotalAmount,
   orderDiscountRate,
+  lowersPrice = () => false,
 }: {
   coupons: MemberCoupon[]
   eligibleAmount: number
   matchedFullReduce: FullReduceActivity | null
   fullReduceTotalAmount: number
   orderDiscountRate: number
+  /** Beside other promotions even the lesser one may: asked only where there is a reason. */
+  lowersPrice?: (coupon: MemberCoupon) => boolean
 }): Record<string, string> {
   const reasons: Record<string, string> = {}
   for (const coupon of coupons) {
@@ -171,7 +180,8 @@ export function computeCouponBlockReasons({
     ) {
       found.push('与整单折扣互斥且优惠更低')
     }
-    if (found.length) reasons[String(coupon.id)] = `${found.join('；')}，选中不生效`
+    if (found.length && !lowersPrice(coupon))
+      reasons[String(coupon.id)] = `${found.join('；')}，选中不生效`
   }
   return reasons
 }
@@ -216,8 +226,8 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   )
   const timeDiscountOf = (line: PricedLine) =>
     hasOwnDiscount(line) ? null : getTimeDiscountForDish(line.id, line.category_id)
-  const timeDiscounts = shareTimeDiscounts(openLines, timeDiscountOf)
-  const secondHalves = shareSecondHalves(
+  const timeDiscounts = reduceByTime(openLines, timeDiscountOf)
+  const secondHalves = reduceSecondHalves(
     openLines,
     secondHalfFinder(rules.secondHalfActivities, member),
     timeDiscountOf,
@@ -230,8 +240,10 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   const memberDayDiscountAmount = matchedMemberDayActivity
     ? memberDayAmount(matchedMemberDayActivity, fullPriceLines)
     : 0
-  const timeDiscountAmount = total(timeDiscounts)
-  const secondHalfDiscountAmount = total(secondHalves)
+  const dishReductions = [...timeDiscounts, ...secondHalves]
+  const ofDishes = sumReductions(dishReductions)
+
+  const secondHalfPairsByActivity = shareByActivity(secondHalves)
 
   const eligible = { eligibleAmount, openLines }
   const matchedFullGift = lines.length
@@ -244,11 +256,12 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   const couponAmount = coupon ? couponValue(coupon, eligibleAmount) : 0
   const reductions = {
     orderDiscount: orderDiscountAmount,
-    ofDishes: timeDiscountAmount + secondHalfDiscountAmount + memberDayDiscountAmount,
+    ofDishes: ofDishes + memberDayDiscountAmount,
     fullReductions: matchedFullReduceList,
   }
   const stacked = stackReductions({ ...reductions, coupon, couponValue: couponAmount })
   const discountAmount = Math.min(originalAmount, stacked.total)
+  const promotions = stacked.promotionsLose ? 0 : Math.min(discountAmount, stacked.promotions)
   const withoutCoupon = stackReductions({ ...reductions, couponValue: 0 }).total
 
   return {
@@ -256,9 +269,13 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     hasComboInCart,
     marketingEligibleAmount: eligibleAmount,
     orderDiscountAmount,
-    timeDiscountAmount,
-    secondHalfDiscountAmount,
-    secondHalfPairsByActivity: secondHalves,
+    timeDiscountAmount: sumReductions(timeDiscounts),
+    secondHalfDiscountAmount: sumReductions(secondHalves),
+    secondHalfPairsByActivity,
+    dishReductions,
+    /** What single dishes get, and what the promotions give beyond it to the order as a whole. */
+    ofDishes,
+    ofWholeOrder: Math.max(0, promotions - ofDishes),
     memberDayDiscountAmount,
     matchedMemberDayActivity,
     matchedFullGift,
@@ -271,8 +288,8 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     isCouponIdle: !!coupon && atLeast(withoutCoupon, discountAmount),
     activityAttribution: lines.length
       ? attributeDiscount({
-          timeDiscounts: [...timeDiscounts.values()],
-          secondHalves: [...secondHalves.values()],
+          timeDiscounts: [...shareByActivity(timeDiscounts).values()],
+          secondHalves: [...secondHalfPairsByActivity.values()],
           memberDay: matchedMemberDayActivity && {
             activity: matchedMemberDayActivity,
             amount: memberDayDiscountAmount,

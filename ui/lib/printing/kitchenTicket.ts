@@ -31,6 +31,18 @@ export function dishName(line: PrintedLine): string {
 export const dishText = (line: PrintedLine, quantity: number): string =>
   `${dishName(line)} x${quantity}`
 
+interface Guests {
+  order_no: string
+  table_number?: string | null
+  customer_no?: string | null
+}
+
+/** Where the dishes are waited for, in the words of the staff. */
+export function guestsText({ order_no, table_number, customer_no }: Guests): string {
+  if (table_number) return `桌台 ${table_number}`
+  return customer_no ? `取餐号 ${customer_no}` : `订单 ${order_no}`
+}
+
 export function generateKitchenHtml(
   order: PrintedOrder,
   lines: PrintedLine[],

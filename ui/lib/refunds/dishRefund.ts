@@ -2,10 +2,9 @@ import { toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import { sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
+import type { FeeRecord } from '@/ui/lib/orders/fees'
 import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { reduceChangedOrder } from '@/ui/lib/pricing/changedOrder'
 import {
   computeItemsOriginalFen,
   computeOrderFees,
@@ -21,11 +20,13 @@ import {
   readAccount,
   refundBalance,
   returnCoupons,
+  returnSpentPoints,
   takeBackGains,
   type Account,
 } from './member'
-import { readAppliedDeposit, refuseExcess } from './orderRefund'
-import { bookRefund, refundedBy, unchangedOrder, type Reversal } from './refundRows'
+import { paidLeftFen, readAppliedDeposit, refuseExcess, type AppliedDeposit } from './orderRefund'
+import { bookRefund, isPaidOnline, refundedBy, unchangedOrder, type Reversal } from './refundRows'
+import { readSoldBill } from './soldBill'
 import { buildStockRestoreOps, planRestock } from './stock'
 
 export const takesDishesBack = ({ status }: StoredOrder): boolean =>
@@ -43,25 +44,57 @@ export interface DishRefund {
   parts: LinePart[]
 }
 
-/** The paid order without the returned dishes, in fen; its promotions shrink with what is left. */
-export async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
+const closedReasons: Record<string, string | undefined> = {
+  partial_refunded: '已按金额退过款，不能再退菜；其余金额请用「退款」退还',
+  refunded: '该订单已退款',
+}
+
+/** Why no dish of an order can go back, or null. */
+export function refuseDishes(
+  { order, lines }: Pick<DishRefund, 'order' | 'lines'>,
+  deposit?: AppliedDeposit,
+): string | null {
+  const closed = closedReasons[order.status]
+  if (closed) return closed
+  if (!takesDishesBack(order) || !refundableLines(lines).length) return '没有可退的菜品'
+  if (!isPaid(order)) return null
+  if (isPaidOnline(order) || order.pay_method === 'mixed') {
+    return '在线/组合支付订单的退款需原路退回支付渠道，请使用「整单退款」（支持部分金额）'
+  }
+  return deposit && !paidLeftFen(order, deposit)
+    ? '账单已由押金全额支付，不能单独退菜；押金随「全额退款」退还'
+    : null
+}
+
+async function readRefusal(query: QueryRows, dishRefund: DishRefund, refundFen: number) {
+  const { order } = dishRefund
+  const deposit = await readAppliedDeposit(query, order)
+  return refuseDishes(dishRefund, deposit) ?? refuseExcess(order, refundFen, deposit)
+}
+
+/** The paid order without the returned dishes, in fen. They bring back what they cost. */
+async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
+  const service = toFen(order.service_fee)
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
   if (original <= 0) {
-    const service = toFen(order.service_fee)
     return { original: 0, discount: 0, service, fees: [], final: 0, refund: before }
   }
 
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
   const discount = orderDiscountFen(eligible, order.discount_rate || 1)
-  const { keptFen } = await reduceChangedOrder(query, order, lines, left)
   const fees = await computeOrderFees(query, order, toYuan(original))
-  const dishes = Math.max(0, original - discount - toFen(order.wipe_zero_amount) - keptFen)
-  const service = toFen(order.service_fee)
-  // Never more than before, or the fees of a free order would become turnover.
-  const final = Math.min(before, dishes + service + toFen(sumFees(fees)))
-  return { original, discount, service, fees, final, refund: before - final }
+  const dueFor = await readSoldBill(query, order, lines)
+  // An earlier version paid back other amounts: its difference goes with the last dish.
+  const refund = Math.min(before, (await dueFor(linesLeft(lines, []))) - (await dueFor(left)))
+  return { original, discount, service, fees, final: before - refund, refund }
+}
+
+/** What returned dishes of a paid order bring back, in fen, or why they can't go back. */
+export async function quoteDishRefund(query: QueryRows, dishRefund: DishRefund) {
+  const { refund } = await priceDishRefund(query, dishRefund)
+  return { refundFen: refund, refusal: await readRefusal(query, dishRefund, refund) }
 }
 
 const ordersPage = '订单页退菜'
@@ -152,7 +185,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
     dishRefund,
   )
   const isEmptied = original === 0
-  const refusal = refuseExcess(order, refund, await readAppliedDeposit(query, order))
+  const refusal = await readRefusal(query, dishRefund, refund)
   if (refusal) throw new Error(refusal)
   const account = await readAccount(query, order)
   const restock = await planRestock(query, parts)
@@ -175,6 +208,8 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
         orderChanged,
       ),
       ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
+      // Points that paid for everything are all there is to give back.
+      ...(isEmptied && account && !order.final_amount ? returnSpentPoints(reversal) : []),
       ...rewriteFees(order, fees),
       ...(refund > 0 ? payBack(reversal, account, refund) : []),
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),

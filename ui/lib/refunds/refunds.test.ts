@@ -3,6 +3,7 @@ import { toFen } from '@/common/money'
 import { runStatements } from '@/testing/database'
 import { by, fish, noodles, openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
 import type { Sale } from '@/ui/lib/checkout/sale'
+import type { Attribution } from '@/ui/lib/marketing/promotions'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
 import { computeShiftStats } from '@/ui/lib/shifts/shifts'
@@ -175,7 +176,7 @@ describe('the refund of dishes', () => {
       'a promotion, a wiped rest and a room',
       { wipeZero: 0.5, serviceFee: 30, finalAmount: 119.5 },
       { 清蒸鱼: 1.25 },
-      { final_amount: 83.5 },
+      { final_amount: 83.7 },
     ],
     [
       'fees at the rates of its day',
@@ -273,6 +274,72 @@ describe('the refund of dishes', () => {
     expect(await store.order()).toMatchObject({ status: 'cancelled', final_amount: 0 })
     expect(column('SELECT status FROM tables')).toEqual([0])
     expect(untouched()).toEqual(before)
+  })
+})
+
+describe('a dish of a paid bill brings back what it cost', () => {
+  const promotions: [Attribution['activity_type'], number][] = [
+    ['secondhalf', 10],
+    ['timediscount', 20],
+    ['fullreduce', 10],
+  ]
+  const activityAttribution = promotions.map(([activity_type, discount_amount]) => ({
+    ...{ activity_type, activity_id: 7, activity_name: '优惠', discount_amount },
+  }))
+
+  beforeEach(() =>
+    store.db.exec(`
+      INSERT INTO second_half_price (id, name, dish_ids) VALUES (7, '第二份半价', '[501]');
+      INSERT INTO time_discounts (id, name, discount_rate, scope_type, scope_ids)
+      VALUES (7, '特价', 0.5, 'dish', '["${fish().id}"]');
+      INSERT INTO full_reduce_activities (id, name, condition_amount, reduce_amount)
+      VALUES (7, '满减', 100, 10)`),
+  )
+
+  async function returnInTurn(turns: Record<string, number>[]) {
+    const paidBack: number[] = []
+    for (const turn of turns) paidBack.push((await returnDishes(turn)).refundFen)
+    return paidBack
+  }
+
+  test.each<{ turns: Record<string, number>[]; paidBack: number[] }>([
+    { turns: [{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }, { 牛肉面: 2 }], paidBack: [1467, 1600, 2933] },
+    { turns: [{ 清蒸鱼: 0.5 }, { 牛肉面: 3 }, { 清蒸鱼: 0.75 }], paidBack: [640, 4400, 960] },
+    { turns: [{ 牛肉面: 3, 清蒸鱼: 1.25 }], paidBack: [6000] },
+  ])('whatever went back before: $turns', async ({ turns, paidBack }) => {
+    store.sell({ finalAmount: 60, activityAttribution })
+    // The sale decides, not what has become of its promotions.
+    store.db.exec(`UPDATE time_discounts SET status = 0, discount_rate = 0.9;
+                   UPDATE second_half_price SET member_only = 1`)
+    expect(await returnInTurn(turns)).toEqual(paidBack)
+    expect(await store.order()).toMatchObject({ status: 'refunded', final_amount: 0 })
+  })
+
+  test('also where the sale named no promotions, as at a table', async () => {
+    store.sell({ finalAmount: 60 })
+    expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }])).toEqual([1467, 1600])
+  })
+
+  test('without the dishes that had gone back before the payment', async () => {
+    store.sell({ finalAmount: 60, activityAttribution })
+    store.db.exec(`
+      INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity, subtotal,
+                               status, is_returned, refund_reason, refund_time)
+      VALUES (70, 1, 'N1', 501, '牛肉面', 20, 1, 20, 2, 1, '订单页退菜', '2026-03-01 11:50:00');
+      INSERT INTO order_item_refunds (order_id, order_no, order_item_id, dish_name, quantity,
+                                      refund_amount, refund_reason, refund_time)
+      SELECT 1, 'N1', id, dish_name, 1, 20, '订单页退菜', '2026-03-01 11:50:00' FROM order_items
+      WHERE dish_id = 501`)
+    expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }])).toEqual([1467, 1600])
+  })
+
+  test('also when the version before has paid back another sum for one of them', async () => {
+    store.sell({ finalAmount: 60, activityAttribution })
+    await returnDishes({ 清蒸鱼: 1.25 })
+    store.db.exec(`UPDATE orders SET final_amount = final_amount + 3;
+                   UPDATE payment_transactions SET refund_amount = 13 WHERE trade_type = 'refund'`)
+    expect(await returnDishes({ 牛肉面: 1 })).toMatchObject({ refundFen: 1467 })
+    expect(await returnDishes({ 牛肉面: 2 })).toMatchObject({ refundFen: 3233 })
   })
 })
 

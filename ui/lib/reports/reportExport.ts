@@ -125,6 +125,11 @@ export interface ExportRequest {
 
 const csvSections: Section[] = ['orders', 'dishes', 'members']
 
+export function csvContent(chosen: Section[]): string {
+  const key = csvSections.find((section) => chosen.includes(section))
+  return key ? `只含${plans[key].name}` : '不含所选内容'
+}
+
 /** The sheets that have rows; for CSV only the first such list. */
 export async function collectReportExportData(
   query: QueryRows,

@@ -7,6 +7,7 @@ import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
+import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 
 export interface OfferedDish extends Dish {
   category_name: string | null
@@ -44,5 +45,6 @@ export async function buildAddDishStatements(
       ),
     ),
     ...statements,
+    noteKitchenTicket(order.order_no),
   ]
 }

@@ -6,6 +6,7 @@ import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import type { AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
+import { passOnKitchenTicket } from '@/ui/lib/unfinishedWork'
 import {
   asLine,
   closeEmptiedOrder,
@@ -125,7 +126,10 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
       mustBeAsRead(ordersAt(from)),
-      ...sources.flatMap((source) => source.statements),
+      ...sources.flatMap((source) => [
+        passOnKitchenTicket(source.order.order_no, target.order_no),
+        ...source.statements,
+      ]),
       ...statements,
       (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
     ],

@@ -14,6 +14,8 @@ export interface StaleOrder {
   updated_at: string | null
   final_amount: number | null
   table_number: string | null
+  /** Who placed it. */
+  employee_name: string | null
   /** It has a payment record of any kind, and is left for a person to sort out. */
   is_paid: number
   /** A reservation's arrival opened it, and nothing was ordered. */
@@ -33,6 +35,7 @@ export const readStaleOrders = (query: QueryRows, now: string) =>
     query,
     `SELECT id, order_no, table_id, reservation_id, status, order_time, updated_at, final_amount,
             (SELECT number FROM tables WHERE id = table_id) AS table_number,
+            (SELECT name FROM employees WHERE id = employee_id) AS employee_name,
             EXISTS (SELECT 1 FROM payment_transactions WHERE order_no = orders.order_no) AS is_paid,
             ${isEmptyArrivalSql} AS is_empty_arrival,
             MAX(order_time, COALESCE(updated_at, '')) > datetime(?, '-${SPARED_HOURS} hours')

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { effectScope, type EffectScope } from 'vue'
 import { openPageBridge } from '@/testing/pageBridge'
+import { hearWarnings } from '@/testing/warnings'
 import { dbQuery } from '@/ui/core/database'
 import type { ResumedOrder } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
@@ -18,6 +19,7 @@ vi.mock('element-plus', () => {
     ElMessageBox: { confirm: async () => 'confirm' },
   }
 })
+hearWarnings((message) => told.push(message))
 const may = vi.hoisted(() => ({ giveFree: true, takeOffServed: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
   canFreeOrder: () => may.giveFree,
@@ -109,6 +111,24 @@ test('no coupon is used up for nothing', async () => {
   await cashier.settled()
   expect(cart.selectedCoupon).toBeNull()
   expect(told).toContain('用券不再减免，已取消优惠券「满百减五」')
+})
+
+test.each([
+  ['alone', 1, [51, 51], ['与整单折扣互斥且优惠更低，选中不生效']],
+  ['but not beside a promotion', 0.8, [51, 49.4], []],
+])('a coupon that the order discount beats %s', async (_, rate, amounts, reasons) => {
+  db.exec(`UPDATE coupons SET condition_amount = 0;
+    DELETE FROM additional_fee_configs;
+    INSERT INTO time_discounts (name, discount_rate) VALUES ('限时', ${rate})`)
+  const { cart, price, memberCoupons, couponBlockReasons, ...cashier } = await openPage()
+  cashier.applyMember({ id: 901, name: '王芳' })
+  cashier.addDishToCart({ dish: fish })
+  cart.discountRate = 7.5
+  await settle()
+  expect(Object.values(couponBlockReasons.value)).toEqual(reasons)
+  const without = price.value.finalAmount
+  cart.selectedCoupon = memberCoupons.value[0]
+  expect([without, price.value.finalAmount]).toEqual(amounts)
 })
 
 test('the price is right at once, and a settled cart has its gift', async () => {
@@ -340,7 +360,12 @@ test.each([
     told: /^订单 .*（¥68.00，未结账）已保存，不再恢复。/,
     lines: 0,
   },
-  { name: 'taken back', status: 'pending', told: /^已恢复之前的收银数据。/, lines: 1 },
+  {
+    name: 'taken back',
+    status: 'pending',
+    told: /^已恢复之前的收银数据：订单 A1（¥68.00，未结账）。/,
+    lines: 1,
+  },
   {
     name: 'taken back',
     status: 'completed',
@@ -356,8 +381,8 @@ test.each([
   const sale = 'INSERT INTO orders (order_no, status, final_amount) VALUES (?, ?, 68)'
   if (row.status) db.prepare(sale).run(resumedOrderNo ?? newOrderNo, row.status)
 
-  Object.assign(window.mensaro.process, { startedAt: Date.now() + 1 })
+  Object.assign(window.mensaro.process, { startedAt: 1, isAfterCut: true })
   expect((await openPage()).cart.cartItems).toHaveLength(row.lines)
   expect(told.at(-1)).toMatch(row.told)
-  expect(told.at(-1)).toContain('重启前一分钟内点的菜可能丢失')
+  expect(told.at(-1)).toContain('断电前一分钟内点的菜可能丢失')
 })

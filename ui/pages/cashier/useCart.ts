@@ -31,7 +31,7 @@ import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
 import { isPartySeated } from '@/ui/lib/cart/resumedOrder'
-import { packCart, packedAt, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
+import { packCart, packedIn, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
 import { loadMemberCoupons, type MemberCoupon } from '@/ui/lib/marketing/promotions'
@@ -69,8 +69,20 @@ export function useCart(
   const history = shallowReactive(newHistory())
 
   const price = computed(() => priceCart(cart, rules.value))
+  /** Asks the price once for all coupons of the same terms: a member may have dozens. */
+  function couponCheck() {
+    const answers = new Map<string, boolean>()
+    return (coupon: MemberCoupon) => {
+      const terms = JSON.stringify([coupon.type, coupon.discount_value, coupon.stackable])
+      const priced = () => priceCart({ ...toRaw(cart), selectedCoupon: coupon }, rules.value)
+      const lowers = answers.get(terms) ?? !priced().isCouponIdle
+      answers.set(terms, lowers)
+      return lowers
+    }
+  }
   const couponBlockReasons = computed(() =>
     computeCouponBlockReasons({
+      lowersPrice: couponCheck(),
       coupons: memberCoupons.value,
       eligibleAmount: price.value.marketingEligibleAmount,
       matchedFullReduce: price.value.matchedFullReduce,
@@ -90,7 +102,7 @@ export function useCart(
       const plain = toRaw(cart)
       recordLines(history, plain.cartItems)
       try {
-        localStorage.setItem(savedCartKey, packCart(plain))
+        localStorage.setItem(savedCartKey, packCart(plain, window.mensaro.process.startedAt))
       } catch {
         // A full storage only costs the copy.
       }
@@ -339,22 +351,25 @@ export function useCart(
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     if (!saved.cartItems.length) return followParty()
     // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
-    const mayBeOld = packedAt(text) < window.mensaro.process.startedAt
-    const warning = '。重启前一分钟内点的菜可能丢失，请与客人核对并补点'
+    const { startedAt, isAfterCut } = window.mensaro.process
+    const isOld = isAfterCut && packedIn(text) !== startedAt
+    const warning = isOld ? '。断电前一分钟内点的菜可能丢失，请与客人核对并补点' : ''
+
     const orderNo = saved.resumedOrderNo ?? saved.newOrderNo
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
     const state = stored && (orderStates[stored.status] ?? '已关闭')
-    const isOver = !saved.resumedOrderNo || (mayBeOld && state !== '未结账')
-    if (!stored || !isOver) {
+    const order = stored && `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
+    const isOver = !saved.resumedOrderNo || (isOld && state !== '未结账')
+    if (!order || !isOver) {
       const restored = '已恢复之前的收银数据'
-      return void (mayBeOld ? leaveToStaff(restored + warning) : succeed(restored))
+      if (!isOld) return void succeed(restored)
+      return void leaveToStaff(`${restored}${order ? `：${order}` : ''}${warning}`)
     }
     if (orderNo !== (cart.resumedOrderNo ?? cart.newOrderNo)) return
     Object.assign(cart, emptyCart())
     Object.assign(history, newHistory())
     onEdited()
-    const order = `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
-    leaveToStaff(`${order}已保存，不再恢复${mayBeOld ? warning : ''}`)
+    leaveToStaff(`${order}已保存，不再恢复${warning}`)
   }
 
   return {

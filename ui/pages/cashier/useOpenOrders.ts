@@ -21,6 +21,7 @@ import {
   clearOrderStatements,
   findMissingChoice,
   holdOrderStatements,
+  isInKitchen,
   placeOrderStatements,
   postponedReductionNotice,
   priceToStore,
@@ -119,9 +120,7 @@ export function useOpenOrders(
   const holdOrder = () =>
     exclusively('挂单失败：', async () => {
       if (!cart.cartItems.length) return refuse('点菜单为空')
-      const wasPlaced =
-        cart.resumedOrderStatus === 'confirmed' ||
-        cart.cartItems.some((line) => line.kitchen_printed)
+      const wasPlaced = isInKitchen(cart)
       const orderNo = await store('pending')
       succeed('挂单成功')
       if (wasPlaced) void autoPrintKitchenOrder(orderNo)

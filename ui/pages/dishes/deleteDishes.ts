@@ -4,7 +4,7 @@ import { dbQuery } from '@/ui/core/database'
 import { confirmAction, showNotice } from '@/ui/core/dialogs'
 import { removeUnusedImages } from '@/ui/core/images'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
-import { detailImages, type DishRow } from '@/ui/lib/menu/dishes'
+import { detailImages, hasComeDown, type DishRow } from '@/ui/lib/menu/dishes'
 import {
   deleteUnsoldDishes,
   findDishReferences,
@@ -59,21 +59,30 @@ async function deleteFree(dishes: DishRow[], failure: string) {
   return { count, deleted, refused: refused.length }
 }
 
+const comesAgain = (dishes: DishRow[]) =>
+  dishes.some(hasComeDown) ? '\n总部下发的菜品可能随同步重新出现，不再售卖请改为沽清。' : ''
+
 export async function deleteDish(dish: DishRow): Promise<boolean> {
   if (!(await checkPermission('dish_delete'))) return false
-  if (!(await confirmAction('确认删除该菜品？删除后无法恢复', { title: '警告' }))) return false
+  if (
+    !(await confirmAction(`确认删除该菜品？删除后无法恢复${comesAgain([dish])}`, { title: '警告' }))
+  )
+    return false
   if (!(await deleteFree([dish], '删除失败：'))) return false
   return succeed('删除成功', logged('删除菜品', `删除菜品「${dish.name}」（售价 ${dish.price}）`))
 }
 
 export async function batchDeleteDishes(dishes: DishRow[]): Promise<boolean> {
   if (!(await checkPermission('dish_delete'))) return false
-  const confirmed = await confirmAction(`确认删除 ${dishes.length} 个菜品？此操作不可恢复！`, {
-    title: '批量删除',
-    type: 'error',
-    confirm: '确认删除',
-    danger: true,
-  })
+  const confirmed = await confirmAction(
+    `确认删除 ${dishes.length} 个菜品？此操作不可恢复！${comesAgain(dishes)}`,
+    {
+      title: '批量删除',
+      type: 'error',
+      confirm: '确认删除',
+      danger: true,
+    },
+  )
   const outcome = confirmed && (await deleteFree(dishes, '批量删除失败：'))
   if (!outcome) return false
   const { count, deleted, refused } = outcome

@@ -167,7 +167,10 @@ test('an import takes the last category of a name, and skips rows without one', 
   ])
   expect(await runDishImport({}, sheet.dishes)).toBe(true)
   expect(named('虾')).toMatchObject({ category_id: fish, price: 33.33, stock: null })
-  expect(told).toEqual(['菜品"茶"的分类"饮料"不存在', '导入成功 1 条，跳过 1 条'])
+  expect(told).toEqual([
+    expect.stringContaining('菜品"茶"的分类"饮料"不存在\n'),
+    '导入成功 1 条，跳过 1 条',
+  ])
 
   declined.push('已经存在')
   expect(await runDishImport({}, sheet.dishes)).toBe(false)

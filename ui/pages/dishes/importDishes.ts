@@ -2,7 +2,7 @@ import { messageOf } from '@/common/error'
 import { localNow } from '@/common/time'
 import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
-import { confirmAction } from '@/ui/core/dialogs'
+import { confirmAction, showNotice } from '@/ui/core/dialogs'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { tellFound, writeOnce, type Attempt } from '@/ui/core/writeOnce'
 import { planImport, type ImportedDish } from '@/ui/lib/menu/dishImport'
@@ -11,11 +11,19 @@ import { logged } from './dishActions'
 
 const MOST_NAMED = 10
 
-/** A message has room for a few rows, and a whole sheet may lack its categories. */
+/** A passing message has room for a few rows, and a whole sheet may lack its categories. */
 const named = (skipped: string[]) =>
   skipped.length > MOST_NAMED
     ? [...skipped.slice(0, MOST_NAMED), `等共 ${skipped.length} 条`]
     : skipped
+
+/** Stays until it is closed: who imported a sheet takes its dishes for sold from now on. */
+const listSkipped = (skipped: string[]) =>
+  void showNotice(
+    [...skipped, '', '请在「分类管理」中新增分类后，再导入这些菜品。'].join('\n'),
+    `以下 ${skipped.length} 条未导入`,
+    '知道了',
+  )
 
 const logCounts = (imported: number, failed: number) =>
   logged('批量导入', `导入菜品，成功 ${imported} 条，失败 ${failed} 条`)
@@ -28,7 +36,10 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
   )
   if (!plan) return false
   const { statements, skipped, known } = plan
-  if (!statements.length) return fail('导入失败：', named(skipped).join('；'))
+  if (!statements.length) {
+    listSkipped(skipped)
+    return false
+  }
   const question = `${statements.length} 条数据中有 ${known} 条的菜品已经存在（分类和名称相同），导入后会重复。仍要全部导入吗？`
   if (known && !(await confirmAction(question, { title: '重名提示', confirm: '仍要导入' }))) {
     return false
@@ -42,7 +53,7 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
     const reasons = [...named(skipped), `事务执行失败：${messageOf(error) || '未知错误'}`]
     return fail('导入失败：', reasons.join('；'))
   }
-  if (skipped.length) refuse(named(skipped).join('；'))
+  if (skipped.length) listSkipped(skipped)
   return succeed(
     `导入成功 ${statements.length} 条${skipped.length ? `，跳过 ${skipped.length} 条` : ''}`,
     logCounts(statements.length, skipped.length),

@@ -1,6 +1,7 @@
 import { computed, ref, watch } from 'vue'
 import { sameId, type Id } from '@/common/id'
 import { dbQuery } from '@/ui/core/database'
+import { useHostEvent } from '@/ui/core/events'
 import { useLoad, usePaging } from '@/ui/core/loading'
 import { useSelection } from '@/ui/core/selection'
 import { readCategories } from '@/ui/lib/menu/categories'
@@ -47,8 +48,10 @@ export function useDishList() {
     [tab, keyword, () => JSON.stringify(filter.value), () => paging.value.page],
     selection.clear,
   )
-  void loadCategories()
-  void load()
+  const loadAll = () => Promise.all([loadCategories(), load()])
+  void loadAll()
+  // Other windows change them, and so does head office.
+  useHostEvent('dish:changed', () => void loadAll())
 
   function applyStockCardFilter(kind: StockFilter) {
     const isSet = filter.value.stock === kind
@@ -59,8 +62,9 @@ export function useDishList() {
   /** Reloads also after a failure, which often means that the rows on screen are old. */
   async function after(action: boolean | Promise<boolean>): Promise<boolean> {
     const done = await action
+    // This page hears of it too.
     if (done) window.mensaro.dish.notifyChanged()
-    void load()
+    else void load()
     return done
   }
 

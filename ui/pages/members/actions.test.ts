@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
+import { hearWarnings } from '@/testing/warnings'
 import { dbQuery } from '@/ui/core/database'
 import { useUserStore } from '@/ui/core/staff/user'
 import type { BatchCoupon } from '@/ui/lib/members/couponGrants'
@@ -27,6 +28,8 @@ vi.mock('element-plus', () => {
     ElMessageBox: { alert: tell, confirm: async () => question.meanwhile() },
   }
 })
+
+hearWarnings((message) => told.push(message))
 
 let db: Connection
 const all = <Row>(table: string) => db.prepare(`SELECT * FROM ${table}`).all<Row>()
@@ -114,7 +117,7 @@ test('a recharge that was refused can be tried again, and names a coupon that is
   expect(told).toEqual([
     '充值失败：会员不存在或已注销，无法充值',
     '充值成功',
-    expect.objectContaining({ message: expect.stringContaining('「茶券」'), duration: 0 }),
+    expect.stringContaining('「茶券」'),
   ])
   expect(all('operation_logs')).toMatchObject([
     { employee_id: 1, type: 'fund', details: expect.stringMatching(/王芳.*10000.*茶券/) },

@@ -2,18 +2,22 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { toFen } from '@/common/money'
 import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
+import { hearWarnings } from '@/testing/warnings'
 import { useUserStore } from '@/ui/core/staff/user'
 import { submitOrderDishRefund, submitOrderRefund } from './refundActions'
 
 const told = vi.hoisted((): string[] => [])
+const asked = vi.hoisted((): string[] => [])
 vi.mock('element-plus', () => {
   const as = (tone: string) => (text: string | { message: string }) =>
     told.push(`${tone} ${typeof text === 'string' ? text : text.message}`)
   return {
     ElMessage: { success: as('success'), warning: as('warning'), error: as('error') },
-    ElMessageBox: { confirm: async () => {} },
+    ElMessageBox: { confirm: async (text: string) => void asked.push(text) },
   }
 })
+
+hearWarnings((message) => told.push(`warning ${message}`))
 
 let store: ReturnType<typeof openRefundStore>
 const payment = { refund: vi.fn(), queryRefund: vi.fn() }
@@ -86,32 +90,36 @@ test('the relay is asked only for what it was paid, under the number that it kno
   expect(told.at(-1)).toMatch(/¥50\.00 将原路返回，押金 ¥30\.00 .*现金/)
 })
 
-test.each(['balance', 'wechat'])(
-  'what a deposit paid goes back in no part by %s',
-  async (paymentMethod) => {
-    store.sell({ ...online, ...withMember(), ...withDeposit(70), paymentMethod })
-    const before = store.readBooks()
-    const returnDishes = async (quantities: Record<string, number>) =>
-      submitOrderDishRefund(await store.choose(quantities), () => {})
-    expect(await submit(30.01)).toBe('refused')
-    expect(await returnDishes({ 牛肉面: 2 })).toBe(false)
-    expect(told).toEqual(Array(2).fill(expect.stringMatching(/押金 ¥70\.00.*¥30\.00.*全额退款/)))
-    expect(store.readBooks()).toEqual(before)
-    expect(payment.refund).not.toHaveBeenCalled()
+const beyondDeposit = /押金 ¥70\.00.*¥30\.00.*全额退款/
 
-    expect(await returnDishes({ 牛肉面: 1 })).toBe(true)
-    expect(await submit(10)).toBe('booked')
-    expect(await submit(0.01)).toBe('refused')
-    expect(await submit(70)).toBe('booked')
-    expect(booked().at(-1)).toBe('DEPREF5 70 success')
-  },
-)
+test.each([
+  ['balance', beyondDeposit],
+  ['wechat', /原路退回支付渠道，请使用「整单退款」/],
+])('what a deposit paid goes back in no part by %s', async (paymentMethod, refusal) => {
+  store.sell({ ...online, ...withMember(), ...withDeposit(70), paymentMethod })
+  const before = store.readBooks()
+  const returnDishes = async (quantities: Record<string, number>) =>
+    submitOrderDishRefund(await store.choose(quantities), () => {})
+  expect(await submit(30.01)).toBe('refused')
+  expect(await returnDishes({ 牛肉面: 2 })).toBe(false)
+  expect(told).toEqual([expect.stringMatching(beyondDeposit), expect.stringMatching(refusal)])
+  expect(store.readBooks()).toEqual(before)
+  expect(payment.refund).not.toHaveBeenCalled()
+
+  if (paymentMethod === 'balance') expect(await returnDishes({ 牛肉面: 1 })).toBe(true)
+  else expect(await submit(20)).toBe('booked')
+  expect(await submit(10)).toBe('booked')
+  expect(await submit(0.01)).toBe('refused')
+  expect(await submit(70)).toBe('booked')
+  expect(booked().at(-1)).toBe('DEPREF5 70 success')
+})
 
 test('the relay hears nothing of a deposit alone, an old order, or after a failed read', async () => {
   store.sell({ ...online, ...withDeposit(100) })
   const old = await store.order()
   await submit(100)
   expect(booked()).toEqual(['RFN1 100 success', 'DEPREF5 100 success'])
+  expect(told).toEqual(['success 退款成功，请确保已退还现金 ¥100.00'])
 
   const request = { fen: 1000, reason: '', paidByHand: false }
   expect(await submitOrderRefund(old, request)).toBe('refused')
@@ -137,6 +145,35 @@ test('a refund that was paid but not booked is asked for under the same number a
     'RFN1_2',
     'RFN1_2',
   ])
+})
+
+test.each([
+  ['cash', '现金', '请确保已退还现金 ¥15.00'],
+  ['card', '银行卡', '请确保已通过POS机完成 ¥15.00 的退款操作'],
+  ['balance', '会员余额', '¥15.00 已退回会员账户'],
+])('who takes a dish back is told what goes back by %s', async (paymentMethod, way, done) => {
+  store.sell({ ...withMember(), paymentMethod, wipeZero: 25, finalAmount: 75 })
+  await submitOrderDishRefund(await store.choose({ 牛肉面: 1 }), () => {})
+  expect(asked.at(-1)).toContain(
+    `菜品金额：¥20.00（实退按折扣后应收差额计算）\n实退（${way}）：¥15.00`,
+  )
+  expect(told).toEqual([`success 退菜成功，${done}`])
+})
+
+test.each<[string, () => Promise<unknown>]>([
+  ['退款', () => submit(0)],
+  [
+    '退菜',
+    async () => submitOrderDishRefund(await store.choose({ 牛肉面: 3, 清蒸鱼: 1.25 }), () => {}),
+  ],
+])('a bill that points and a coupon paid gives both back by %s', async (way, refund) => {
+  const pointsDeduction = { amount: 90, points: 400 }
+  store.sell({ ...withMember(), finalAmount: 0, pointsDeduction, selectedCoupon: { id: 91 } })
+  await refund()
+  expect(told).toEqual([`success ${way}成功`])
+  expect(await store.order()).toMatchObject({ status: 'refunded' })
+  expect(store.row('SELECT points FROM members WHERE id <> 8')).toEqual({ points: 500 })
+  expect(store.row('SELECT status FROM member_coupons')).toEqual({ status: 0 })
 })
 
 test('a refund whose answer was lost is told as made, but not one that another window made', async () => {

@@ -11,8 +11,13 @@ import { signature } from '@/ui/core/staff/signature'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
-import { formatPayMethod, type OfflinePayMethod } from '@/ui/lib/payMethods'
-import { isPaid, planDishRefund, type DishRefund } from '@/ui/lib/refunds/dishRefund'
+import { formatPayMethod, isOnlinePayMethod, type OfflinePayMethod } from '@/ui/lib/payMethods'
+import {
+  isPaid,
+  planDishRefund,
+  quoteDishRefund,
+  type DishRefund,
+} from '@/ui/lib/refunds/dishRefund'
 import { lacksAccount } from '@/ui/lib/refunds/member'
 import {
   buildRefundStatements,
@@ -70,20 +75,24 @@ export async function readRefundSubject(
   }
 }
 
-function paidBackText(order: StoredOrder, amount: string): string | undefined {
-  if (isPaidOnline(order)) return `${amount} 将原路返回`
+function paidBackText(method: string | null, fen: number, paidByHand = false): string | false {
+  const amount = fenText(fen)
+  if (fen <= 0) return false
+  if (paidByHand) return `请确保已在支付平台完成 ${amount} 的退款操作`
+  if (isOnlinePayMethod(method)) return `${amount} 将原路返回`
   const texts: Record<OfflinePayMethod, string> = {
     cash: `请确保已退还现金 ${amount}`,
     card: `请确保已通过POS机完成 ${amount} 的退款操作`,
     balance: `${amount} 已退回会员账户`,
   }
-  return texts[order.pay_method as OfflinePayMethod]
+  return texts[method as OfflinePayMethod] ?? false
 }
 
 function tellRefund(
   { order, deposit, account, restock }: PreparedRefund,
   refund: OrderRefund,
   by: Signature,
+  paidByHand: boolean,
 ) {
   const { paidFen, depositFen, reason } = refund
   const method = formatPayMethod(order.pay_method)
@@ -94,13 +103,19 @@ function tellRefund(
     operator: by.operator_name,
     employeeId: by.operator_id,
   })
-  const ofDeposit = deposit && depositFen > 0 && depositAdvice(deposit, depositFen)
+  // Whoever has just confirmed this cash must not hand it over once more.
+  const isHandedOver = !paidFen && deposit?.pay_method === 'cash'
+  const ofDeposit =
+    deposit &&
+    depositFen > 0 &&
+    (isHandedOver ? paidBackText('cash', depositFen) : depositAdvice(deposit, depositFen))
   const sentence = (...parts: unknown[]) => [...parts, ofDeposit].filter(Boolean).join('，')
-  const amount = fenText(paidFen)
   if (paidFen > 0 && lacksAccount(order, account)) {
-    leaveToStaff(sentence(`退款已记录，但会员档案已不存在，${amount} 未能退回余额，请人工处理`))
+    leaveToStaff(
+      sentence(`退款已记录，但会员档案已不存在，${fenText(paidFen)} 未能退回余额，请人工处理`),
+    )
   } else {
-    succeed(sentence('退款成功', paidFen > 0 && paidBackText(order, amount)))
+    succeed(sentence('退款成功', paidBackText(order.pay_method, paidFen, paidByHand)))
   }
   if (completes(order, refund)) warnOfGoneDishes(restock.goneDishes)
 }
@@ -139,7 +154,7 @@ export async function submitOrderRefund(
       fail('退款落库失败：', failure)
       return 'refused'
     }
-    tellRefund(prepared, refund, by)
+    tellRefund(prepared, refund, by, paidByHand)
     if (refund.status === 'processing') void pollRefundStatus(prepared.refundNo)
     return 'booked'
   } catch (error) {
@@ -154,10 +169,19 @@ export async function submitOrderDishRefund(
   reload: () => unknown,
 ): Promise<boolean> {
   const { order, parts } = dishRefund
-  const question = `确定要退 ${parts.length} 个菜品吗？
-菜品金额：${fenText(valueFen(parts))}（实退按折扣后应收差额计算）`
-  if (!(await confirmAction(question, { title: '确认退菜', confirm: '确认' }))) return false
+  const question = [
+    `确定要退 ${parts.length} 个菜品吗？`,
+    `菜品金额：${fenText(valueFen(parts))}（实退按折扣后应收差额计算）`,
+  ]
   try {
+    if (isPaid(order)) {
+      const { refundFen, refusal } = await quoteDishRefund(dbQuery, dishRefund)
+      if (refusal) return refuse(refusal)
+      question.push(`实退（${formatPayMethod(order.pay_method)}）：${fenText(refundFen)}`)
+    }
+    const options = { title: '确认退菜', confirm: '确认' }
+    if (!(await confirmAction(question.join('\n'), options))) return false
+
     const by = signature()
     const plan = await planDishRefund(dbQuery, dishRefund, by)
     const failure = await book(plan.statements, { order, by })
@@ -172,7 +196,10 @@ export async function submitOrderDishRefund(
       ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),
     )
     const content = `订单 ${order.order_no} 退菜：${names.join('、')}，退款 ${amount}`
-    succeed('退菜成功', { module, action: '退菜', content })
+    const paidBack =
+      isPaid(order) && !plan.isUnpaid && paidBackText(order.pay_method, plan.refundFen)
+    const done = ['退菜成功', paidBack].filter(Boolean).join('，')
+    succeed(done, { module, action: '退菜', content })
     if (plan.isUnpaid) leaveToStaff(`会员档案已不存在，余额退款 ${amount} 未能回补，请人工处理`)
     warnOfGoneDishes(plan.goneDishes)
     return true

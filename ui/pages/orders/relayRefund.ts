@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { toFen, toYuan } from '@/common/money'
-import { fail, refuse } from '@/ui/core/actions'
+import { fail, leaveToStaff, refuse } from '@/ui/core/actions'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { ensureUnchanged, type PreparedRefund } from '@/ui/lib/refunds/orderRefund'
@@ -83,8 +83,7 @@ async function settle(refundNo: string): Promise<boolean> {
   if (!noted.success) throw new Error(noted.error)
   if (found.status === 'failed') {
     // It comes when nobody is waiting for it, so it stays until somebody has read it.
-    const message = `退款 ${refundNo} 渠道处理失败，请在商户平台核实后人工处理`
-    ElMessage.error({ message, duration: 0, showClose: true })
+    leaveToStaff(`退款 ${refundNo} 渠道处理失败，请在商户平台核实后人工处理`)
   }
   return true
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { salesOf } from '@/testing/sales'
+import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import type { SqlRow } from '@/ui/lib/sql'
 import { runDailyOrderSweep } from './orderSweep'
 
@@ -16,13 +17,14 @@ const leave = (no: string, status: string, row: SqlRow = {}) =>
   salesOf(room.db).order(no, '2026-03-01 23:59:59', 10, { status, ...row })
 const states = () =>
   Object.fromEntries(room.rows('SELECT * FROM orders').map((row) => [row.order_no, row.status]))
-const sweep = () => runDailyOrderSweep('老王')
+const sweep = () => runDailyOrderSweep()
 
 test('clears what earlier days left unpaid, and frees the tables that nobody else sits at', async () => {
   leave('empty arrival', 'pending', { table_id: 1, reservation_id: 5 })
   leave('arrival', 'pending', { table_id: 2, reservation_id: 6 })
   salesOf(room.db).line('arrival', 1, 10)
-  leave('placed', 'confirmed', { table_id: 2 })
+  room.db.exec("INSERT INTO employees (id, username, password, name) VALUES (9, 'li', 'x', '李四')")
+  leave('placed', 'confirmed', { table_id: 2, employee_id: 9 })
   leave('takeaway', 'pending')
   leave('paying', 'confirmed', { table_id: 3 })
   salesOf(room.db).payment('paying', { status: 'failed' })
@@ -44,6 +46,15 @@ test('clears what earlier days left unpaid, and frees the tables that nobody els
   expect(room.statuses()).toEqual([0, 0, 1, 1])
   await vi.waitUntil(() => room.notices.length)
   expect(room.notices.map((lines) => lines.slice(0, 2))).toEqual([['作废通知', '桌台：A2']])
+  const logged = room.rows(
+    "SELECT employee_id, details FROM operation_logs WHERE details LIKE '%placed%'",
+  )
+  expect(logged).toEqual([
+    {
+      employee_id: null,
+      details: expect.stringContaining('桌台 A2，金额 ¥10.00，下单人 李四 (操作员: 系统)'),
+    },
+  ])
 })
 
 test.each([
@@ -90,12 +101,39 @@ test('spares guests who ordered or were served in the last twelve hours, and com
   expect(await sweep()).toBeNull()
 })
 
-test('leaves all bills alone while the clock runs ahead, and names ten of many', async () => {
+test.each([
+  {
+    name: 'set a day ahead at noon',
+    started: '2026-03-01T12:00:00',
+    last: '2026-03-01',
+    waits: true,
+  },
+  { name: 'right all along', started: '2026-03-02T12:00:00', last: '2026-03-01', waits: false },
+  {
+    name: 'put right after years',
+    started: '2000-01-01T08:00:00',
+    last: '2026-03-01',
+    waits: false,
+  },
+  {
+    name: 'put right this morning',
+    started: '2026-03-02T04:00:00',
+    last: '2026-03-01',
+    waits: false,
+  },
+  { name: 'set back since', started: '2026-03-05T12:00:00', last: '2026-03-01', waits: false },
+])('a clock that was $name leaves the bills alone: $waits', async ({ started, last, waits }) => {
+  leave('seated', 'confirmed')
+  const { sql, params } = storeSetting('order_cleanup_last_sweep_date', last, {}, '')
+  room.db.prepare(sql).run(...params)
+  vi.spyOn(window.mensaro, 'clockAsStarted').mockResolvedValue(new Date(started).getTime())
+  const swept = await sweep()
+  expect(swept === null).toBe(waits)
+  expect(states()).toEqual({ seated: waits ? 'confirmed' : 'cancelled' })
+})
+
+test('names ten of many cancelled orders', async () => {
   for (let n = 1; n <= 12; n++) leave(`A${n}`, 'confirmed')
-  const clock = vi.spyOn(window.mensaro, 'isClockInDoubt').mockResolvedValue(true)
-  expect(await sweep()).toBeNull()
-  expect(room.told).toEqual([])
-  clock.mockResolvedValue(false)
   expect(await sweep()).toMatchObject({ confirmedCancelled: 12 })
   expect(room.told).toEqual([
     expect.stringMatching(/：订单 A1（¥10.00）、.*、订单 A10（¥10.00） 等 12 单$/),

@@ -1,12 +1,12 @@
 import { yuanText } from '@/common/money'
-import { getTodayLocalDate, localNow } from '@/common/time'
+import { formatLocalDate, getTodayLocalDate, localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
 import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { printKitchenNotice } from '@/ui/core/printing/kitchenNotices'
-import { addLog } from '@/ui/core/staff/operationLog'
 import { onUnlessFalse, readSettings, text } from '@/ui/lib/settings/fields'
 import { storeSetting } from '@/ui/lib/settings/storeSetting'
+import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
 import { clearStaleOrder, readStaleOrders, type StaleOrder } from '@/ui/lib/tables/staleOrders'
 
 const log = createLogger('OrderCleanup')
@@ -14,11 +14,25 @@ const log = createLogger('OrderCleanup')
 const sweepKeys = { cleanup_confirmed_orders: onUnlessFalse, order_cleanup_last_sweep_date: text() }
 
 const NAMED = 10
+const HOUR = 3_600_000
 
 const describe = ({ table_number, order_no, final_amount }: StaleOrder) =>
   `${table_number ? `桌台 ${table_number} ` : ''}订单 ${order_no}（${yuanText(final_amount)}）`
 
-async function sweepOrder(order: StaleOrder, operator: string) {
+/** Whoever has the table map open when it runs by itself has nothing to do with it. */
+function record(order: StaleOrder, done: string): void {
+  const { table_number, final_amount, employee_name } = order
+  const table = table_number ? `桌台 ${table_number}` : '无桌台'
+  const content = `${done}：${table}，金额 ${yuanText(final_amount)}，下单人 ${employee_name ?? '未知'}`
+  const entry = { module: '订单管理', action: '超期清理', content }
+  const { sql, params } = insertLogEntry(
+    { ...entry, operator: '系统', employeeId: null },
+    localNow(),
+  )
+  void dbRun(sql, params)
+}
+
+async function sweepOrder(order: StaleOrder) {
   if (order.is_paid) return 'skippedPaid'
   if (order.is_recent) return 'spared'
   const orderNo = order.order_no
@@ -28,17 +42,18 @@ async function sweepOrder(order: StaleOrder, operator: string) {
     return 'failed'
   }
 
-  const record = (content: string) =>
-    void addLog({ module: '订单管理', action: '超期清理', content, operator })
   if (order.is_empty_arrival) {
-    record(`删除预订到店空挂单 ${orderNo}（预订 #${order.reservation_id}，预订状态请人工核查）`)
+    record(
+      order,
+      `删除预订到店空挂单 ${orderNo}（预订 #${order.reservation_id}，预订状态请人工核查）`,
+    )
     return 'reservationDeleted'
   }
   if (order.status === 'pending') {
-    record(`取消超期挂单 ${orderNo}（下单 ${order.order_time}，无支付流水）`)
+    record(order, `取消超期挂单 ${orderNo}（下单 ${order.order_time}，无支付流水）`)
     return 'pendingCancelled'
   }
-  record(`作废超期确认单 ${orderNo}（已打作废厨房通知单）`)
+  record(order, `作废超期确认单 ${orderNo}（已打作废厨房通知单）`)
   void printKitchenNotice({
     title: '作废通知',
     lines: [
@@ -55,7 +70,7 @@ type SweepResult = Record<Awaited<ReturnType<typeof sweepOrder>>, number>
 export const hasCleared = (result: SweepResult | null): boolean =>
   !!result && result.reservationDeleted + result.pendingCancelled + result.confirmedCancelled > 0
 
-async function sweepStaleOrders(operator: string, clearsPlaced: boolean): Promise<SweepResult> {
+async function sweepStaleOrders(clearsPlaced: boolean): Promise<SweepResult> {
   const result = {
     skippedPaid: 0,
     spared: 0,
@@ -68,7 +83,7 @@ async function sweepStaleOrders(operator: string, clearsPlaced: boolean): Promis
   try {
     for (const order of await readStaleOrders(dbQuery, localNow())) {
       if (!clearsPlaced && order.status === 'confirmed' && !order.is_paid) continue
-      const outcome = await sweepOrder(order, operator)
+      const outcome = await sweepOrder(order)
       result[outcome]++
       if (outcome === 'pendingCancelled' || outcome === 'confirmedCancelled') {
         cancelled.push(describe(order))
@@ -87,17 +102,30 @@ async function sweepStaleOrders(operator: string, clearsPlaced: boolean): Promis
 }
 
 /**
+ * Whether only a clock that was set since the application was started makes it another day. One that
+ * was behind the last sweep at the start has been put right.
+ */
+function isSetAhead(asStarted: number, last: { order_cleanup_last_sweep_date: string }): boolean {
+  const day = formatLocalDate(new Date(asStarted))
+  return (
+    Date.now() - asStarted > HOUR &&
+    day !== getTodayLocalDate() &&
+    day >= last.order_cleanup_last_sweep_date
+  )
+}
+
+/**
  * Clears the unpaid orders of earlier days, once a day; null when that was done, or failed. It is
  * not done while guests of last night may still be there, nor by a clock that makes today's guests
  * those of last night.
  */
-export async function runDailyOrderSweep(operator: string | null): Promise<SweepResult | null> {
+export async function runDailyOrderSweep(): Promise<SweepResult | null> {
   try {
     const today = getTodayLocalDate()
     const stored = await readSettings(dbQuery, sweepKeys)
     if (stored.order_cleanup_last_sweep_date === today) return null
-    if (await window.mensaro.isClockInDoubt()) return null
-    const result = await sweepStaleOrders(operator ?? '系统', stored.cleanup_confirmed_orders)
+    if (isSetAhead(await window.mensaro.clockAsStarted(), stored)) return null
+    const result = await sweepStaleOrders(stored.cleanup_confirmed_orders)
     if (result.spared) return result
     const { sql, params } = storeSetting('order_cleanup_last_sweep_date', today, {}, localNow())
     await dbRun(sql, params)

@@ -1,7 +1,6 @@
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
-import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import { readTables, type Table } from '@/ui/lib/tables/table'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { expireOverdueReservations } from './arrivals'
@@ -11,7 +10,7 @@ import { hasCleared, runDailyOrderSweep } from './orderSweep'
 /** The tables as they stand, once what earlier days and absent guests left behind is cleared. */
 export function useTables() {
   async function loadTables(): Promise<Table[]> {
-    void runDailyOrderSweep(getCurrentOperatorName()).then((swept) => hasCleared(swept) && load())
+    void runDailyOrderSweep().then((swept) => hasCleared(swept) && load())
     await reconcileTableStatuses(dbRun)
     return readTables(dbQuery)
   }

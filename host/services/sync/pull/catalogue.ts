@@ -7,6 +7,7 @@ import { picturesToShow } from '@/host/services/sync/images/pictures'
 import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
 import { applier } from './applier'
+import { dropNote } from './parked'
 import {
   fieldsOf,
   findBound,
@@ -160,6 +161,7 @@ export const dishes = applier((target, sent) => {
   const { agreed } = target.run.engine
   const row = findSellable(target, sent, 'dish', 'local_dish_id')
   if (row === 'deleted') return
+  dropNote(target.db, 'dish', sent.cloudId)
   const change = withPictures(target, withKnownCategory(target, sent), row)
   const asSent = whenPresent(sent.data, target.columns)
   if (row && !isClean(row)) {

@@ -68,6 +68,21 @@ test('a member does not take along a transaction that head office has not got', 
   expect([marks('members'), marks('member_transactions'), reasons()]).toEqual([[-2], [1], [UNSENT]])
 })
 
+test('a dish that was sold here goes up no more, until head office has it again', async () => {
+  const { db, deleteDish, pullRows, pushed, marks, reasons } = await tillWithDish()
+  db.exec('UPDATE dishes SET stock = 3')
+  await deleteDish()
+  db.exec('UPDATE dishes SET status = 0')
+  expect(await pushed()).not.toHaveProperty('dish')
+  db.exec('UPDATE dishes SET stock = 2')
+  expect(await pushed()).not.toHaveProperty('dish')
+  await deleteDish()
+  expect([marks('dishes'), reasons()]).toEqual([[-2], []])
+
+  await pullRows({ dish: [{ id: BIG, name: '米饭', price: 2 }] })
+  expect(await pushed()).toMatchObject({ dish: [{ id: BIG, data: { status: 0, stock: 2 } }] })
+})
+
 test.each([
   ['edited', 'UPDATE dishes SET price = 3'],
   ['deleted', 'DELETE FROM dishes'],

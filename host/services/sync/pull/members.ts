@@ -3,6 +3,7 @@ import type { Connection } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import type { Fields } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
+import { noteLostChange } from '@/host/services/sync/lostChanges'
 import { addUnsentLedger } from '@/host/services/sync/restored'
 import { insertRow } from '@/host/services/sync/writes'
 import { applier } from './applier'
@@ -63,6 +64,9 @@ function withoutKey(id: unknown, { phone }: Fields): false {
   return false
 }
 
+const balanceOf = (db: Connection, id: Id) =>
+  db.prepare('SELECT balance FROM members WHERE id = ?').get(id)?.balance
+
 /** By phone; a member whose number has changed, by the cloud id if only one row has it. */
 function findMember(target: Target, { data, cloudId }: Change) {
   const only = 'server_id = ? AND (SELECT COUNT(*) FROM members WHERE server_id = ?) = 1'
@@ -79,22 +83,29 @@ function applyMember(target: Target, change: Change): boolean {
     return false
   }
   const archive = whenPresent(data, ARCHIVE_FIELDS)
+  const funds = whenPresent(data, FUNDS_FIELDS)
   if (row && run.isRestoring && isNews(row, version) && (row.isFromBackup || !isClean(row))) {
     // The ledger that comes after it finds its member by this.
     updateRow(target, row, { server_id: change.cloudId })
     run.overtaken.push({ row, change })
     return true
   }
+  if (row && !isClean(row) && !run.isRestoring && isNews(row, version)) {
+    const { agreed, config } = run.engine
+    // The till's own totals go up next, over those of the other till.
+    if (agreed.isChangedElsewhere(table, row.id, funds) ?? !config.unseenPush)
+      noteLostChange(target.db, row.id, balanceOf(target.db, row.id), data.balance)
+  }
   if (row) {
     const fields = isClean(row)
-      ? { ...whenPresent(data, MEMBER_FIELDS), ...syncedMark(change) }
+      ? { ...archive, ...funds, ...syncedMark(change) }
       : { ...run.engine.agreed.newsIn(table, row.id, archive), ...mapping(change) }
     updateRow(target, row, fields)
   }
   const id =
     row?.id ??
     insertRow(target, { ...fieldsOf(target, data, MEMBER_FIELDS), ...syncedMark(change) })
-  run.engine.agreed.remember(table, id, archive)
+  run.engine.agreed.remember(table, id, { ...archive, ...funds })
   run.writtenMembers.add(id)
   return true
 }
@@ -113,11 +124,11 @@ export async function settleOvertaken({
 }: PullRun): Promise<void> {
   const { db, config } = engine
   function settle({ row, change }: PullRun['overtaken'][number]) {
-    const held = db.prepare('SELECT balance FROM members WHERE id = ?').get(row.id)
+    const balance = balanceOf(db, row.id)
     const fields = { ...whenPresent(change.data, MEMBER_FIELDS), ...syncedMark(change) }
     updateRow({ db, table: 'members' }, row, fields)
     // A new member's ledger waits for a cycle longer than its balance.
-    const isWhole = row.server_id === null && Number(held?.balance) === Number(change.data.balance)
+    const isWhole = row.server_id === null && Number(balance) === Number(change.data.balance)
     if (!isWhole) addUnsentLedger(db, row.id, config.sentLedger)
     writtenMembers.add(row.id)
   }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readRecord } from '@/common/json'
 import type { Connection, Row } from '@/host/db/connection'
+import { isDue, PARKED } from '@/host/db/syncMarks'
 import { isTypeOf, TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
 import { textOf } from '@/host/services/sync/fields'
 import { FUNDS_FIELDS } from './members'
@@ -53,6 +54,16 @@ export function readNote(db: Connection, type: PulledType, id: string) {
 
 export const dropNote = (db: Connection, type: PulledType, id: string) =>
   db.prepare('DELETE FROM sync_config WHERE key = ?').run(keyOf(type, id))
+
+/** Dishes of which head office has told that it deleted them: it refuses them for ever. */
+export const parkDeletedDishes = (db: Connection) =>
+  db
+    .prepare(
+      `UPDATE dishes AS t SET ${PARKED}
+       WHERE ${isDue('t')}
+         AND EXISTS (SELECT 1 FROM sync_config WHERE key = '${keyOf('dish', '')}' || t.server_id)`,
+    )
+    .run()
 
 /** For each row that still waits for a person. */
 export function readParked(db: Connection) {

@@ -18,6 +18,8 @@ export interface Outcome {
   conflicts: Conflict[]
   /** More have failed than the conflicts name, so any of the others may be among them. */
   inDoubt: boolean
+  /** It was sent more than once, so a newer row up there may be what was sent first. */
+  isRepeated?: boolean
   /** Why nothing at all was looked at. */
   refusal?: string
 }

@@ -42,13 +42,22 @@ async function post(engine: Engine, part: Collected, token: string): Promise<Out
     ),
   }
   const path = `/api/sync/push?${storeQuery(config)}`
+  let isRepeated = false
+  const onRetry = () => void (isRepeated = true)
   try {
-    const { code, message, data } = await postWithRetry(engine, path, body, '数据推送', token)
+    const { code, message, data } = await postWithRetry(
+      engine,
+      path,
+      body,
+      '数据推送',
+      token,
+      onRetry,
+    )
     checkAccount()
     if (code !== 200) return refusedAsAWhole(textOf(message) || '推送失败')
     if (!isRecord(data)) return refusedAsAWhole('云端应答缺少推送结果')
     if (textOf(data.syncToken)) config.set('syncToken', textOf(data.syncToken))
-    return readOutcome(data)
+    return { ...readOutcome(data), isRepeated }
   } catch (error) {
     if (!(error instanceof HttpError && REFUSING_STATUS.includes(error.status))) throw error
     return refusedAsAWhole(error.message)
@@ -65,6 +74,9 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
   const isBehind = config.unseenPush !== ''
   if ([...collected.keys()].some((type) => isTypeOf(TYPE_TO_TABLE_PULL, type)))
     config.set('unseenPush', String(Date.now()))
+
+  for (const { row } of collected.get('member') ?? [])
+    if (row) engine.agreed.rememberSent('members', row.id!, row)
 
   const isSearching = engine.unexplainedPushes >= 2
   const parts = isSearching ? halves(collected) : [collected]

@@ -10,6 +10,7 @@ import type { Engine } from '@/host/services/sync/engine'
 import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
 import { restoreUploadImage } from '@/host/services/sync/images/imageMap'
 import { log } from '@/host/services/sync/log'
+import { parkDeletedDishes } from '@/host/services/sync/pull/parked'
 
 /** How a row becomes the data of a frame. */
 export interface Shape {
@@ -157,6 +158,7 @@ export const pushRules: Record<PushedType, PushRule> = {
 
   dish: {
     serverId: true,
+    prepare: ({ db }) => void parkDeletedDishes(db),
     outward: withCloudImages,
     frameId: (dish) => String(dish.server_id ?? dish.id),
     extra: ({ config, db }, { id, category_id, server_id }) => ({

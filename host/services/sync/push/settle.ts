@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
@@ -9,7 +10,11 @@ import {
   type PushedType,
 } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
+import { camelToSnake, convertKeys } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
+import { noteLostChange } from '@/host/services/sync/lostChanges'
+import { FUNDS_FIELDS } from '@/host/services/sync/pull/members'
+import { whenPresent } from '@/host/services/sync/pull/rows'
 import {
   hasId,
   idsOf,
@@ -74,14 +79,37 @@ function takeVersion(db: Connection, table: string, conflict: Conflict, sent: Ou
     db.prepare(`UPDATE ${table} SET version = ? WHERE id = ?`).run(version, row?.id ?? null)
 }
 
+/** How sure it is that a newer row up there is another till's. */
+type Doubt = Pick<Outcome, 'inDoubt' | 'isRepeated'> & { isBehind: boolean }
+
+/** Notes the members of whom this conflict costs one of two changes. */
+function noteLostMembers(
+  { db, agreed }: Engine,
+  conflict: Conflict,
+  sent: Outgoing[],
+  { isBehind, isRepeated }: Doubt,
+): void {
+  const held = convertKeys(readRecord(conflict.serverData), camelToSnake)
+  for (const { row } of namedBy([conflict], sent)) {
+    const id = row!.id as Id
+    const own = db.prepare('SELECT balance, local_modified FROM members WHERE id = ?').get(id)
+    if (!own) continue
+    const isForeign = agreed.isChangedElsewhere('members', id, whenPresent(held, FUNDS_FIELDS))
+    if (own.local_modified === 0) {
+      if (isForeign || !isRepeated) noteLostChange(db, id, held.balance, own.balance)
+    } else if (isForeign && isBehind) noteLostChange(db, id, own.balance, held.balance)
+  }
+}
+
 function settleRows(
   engine: Engine,
   type: PushedType,
   sent: Outgoing[],
   conflicts: Conflict[],
-  { inDoubt, isBehind }: { inDoubt: boolean; isBehind: boolean },
+  doubt: Doubt,
 ): void {
   const { db, agreed } = engine
+  const { inDoubt, isBehind } = doubt
   const table = TYPE_TO_TABLE_PUSH[type]
   const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
   const outdated =
@@ -104,6 +132,9 @@ function settleRows(
       if (lines) unmark(db, DIRTY, lines, kept)
     }),
   )
+  if (type === 'member')
+    for (const conflict of conflicts.filter(isOutdated))
+      orLog('记录会员冲突失败:', () => noteLostMembers(engine, conflict, sent, doubt))
   if (type !== 'dish' && type !== 'member') return
   for (const { row } of delivered.filter((each) => !named.includes(each))) {
     if (row) agreed.remember(table, row.id!, row)
@@ -114,7 +145,7 @@ function settleRows(
 export async function settle(
   engine: Engine,
   collected: Collected,
-  { conflicts, failCount, inDoubt }: Outcome,
+  { conflicts, failCount, inDoubt, isRepeated }: Outcome,
   isBehind: boolean,
 ): Promise<void> {
   const conflictsOf = (type: PushedType) => conflicts.filter(({ dataType }) => dataType === type)
@@ -127,7 +158,7 @@ export async function settle(
     )
   }
   for (const [type, sent] of collected) {
-    settleRows(engine, type, sent, conflictsOf(type), { inDoubt, isBehind })
+    settleRows(engine, type, sent, conflictsOf(type), { inDoubt, isRepeated, isBehind })
     if (TOMBSTONE_TYPES.includes(type))
       reconcileTombstones(engine, type, sent, conflictsOf(type), inDoubt)
     await setImmediate()

@@ -23,7 +23,8 @@ const results: Record<string, Look> = {
 export const resultLook = (status: string): Look =>
   results[status] ?? { label: status || '-', tone: 'info' }
 
-export const needsPerson = (reason: string) => /云端已删除|待人工处理/.test(reason)
+export const needsPerson = ({ reason, note }: { reason: string; note?: string }) =>
+  !!note || /云端已删除|待人工处理/.test(reason)
 
 export const percentOf = ({ stage, current, total }: Events['sync:progress']): number =>
   stage !== 'done' && total > 0 ? Math.min(100, Math.round((current / total) * 100)) : 100

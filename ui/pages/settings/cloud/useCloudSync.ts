@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Events } from '@/host/bridge/events'
-import { refuse, succeed } from '@/ui/core/actions'
+import { act, refuse, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
 import { setDeviceNo } from '@/ui/core/orderNo'
@@ -90,8 +90,11 @@ export function useCloudSync() {
   const syncing = useAttempt('同步失败: ', async () => {
     const push = await sync.push()
     const pull = await sync.pull()
+    await reload()
     if (pull.success && push.success) {
-      succeed(`同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`)
+      const done = `同步完成。拉取: ${pull.appliedCount} 条，推送: ${push.successCount ?? 0} 条`
+      if (failures.data.value.length) refuse(`${done}；另有失败/冲突，请查看明细`)
+      else succeed(done)
     } else {
       const steps = [
         !pull.success && `拉取失败: ${pull.message}`,
@@ -99,8 +102,15 @@ export function useCloudSync() {
       ]
       refuse(steps.filter(Boolean).join('; '))
     }
-    await reload()
   })
+
+  const closeNote = (note: string) =>
+    act({
+      question: { text: '确认已核对并处理？关闭后不再提示' },
+      write: { sql: 'DELETE FROM sync_config WHERE key = ?', params: [note] },
+      failure: '操作失败：',
+      reload: failures.load,
+    })
 
   return {
     form,
@@ -111,6 +121,7 @@ export function useCloudSync() {
     waitingRows: computed(() => waitingRowsText(counts.data.value)),
     failures: failures.data,
     logs: logs.data,
+    closeNote,
     progress,
     enabling,
     stopping,

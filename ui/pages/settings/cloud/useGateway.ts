@@ -3,6 +3,7 @@ import { fail, succeed } from '@/ui/core/actions'
 import { useHostEvent } from '@/ui/core/events'
 import { granted } from '@/ui/core/granted'
 import type { PaymentChannel } from '@/ui/core/paymentGateway'
+import { addLog } from '@/ui/core/staff/operationLog'
 import { failWith, useAttempt } from '@/ui/pages/settings/attempt'
 import { useStoredForm } from '@/ui/pages/settings/useForm'
 import type { Look } from './syncWords'
@@ -100,6 +101,10 @@ export function useGateway() {
     if (!reply.success) return fail('保存失败: ', reply.message)
     succeed('配置已保存')
     const { serverUrl, merchantNo } = stored.value!
+    if (config.merchantNo !== merchantNo) {
+      const content = `在线支付商户号 ${merchantNo || '（空）'} → ${config.merchantNo}`
+      void addLog({ module: '系统设置', action: '修改商户号', content })
+    }
     // An open socket would stay with the old relay, or the old merchant.
     const hasMoved = config.serverUrl !== serverUrl || config.merchantNo !== merchantNo
     if (hasMoved || !config.enabled) await socket.disconnect()

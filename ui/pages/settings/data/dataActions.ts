@@ -67,6 +67,9 @@ export async function createBackup(kind: BackupKind): Promise<boolean> {
   return true
 }
 
+export const picturesNote =
+  '备份不含图片：更换电脑时，请把原电脑的 images 文件夹（与 database 文件夹在一起）也复制到新电脑的相同位置'
+
 /** Answers what the owner has to read when the store was replaced. */
 async function importAndRestore(): Promise<string | false> {
   const { backup } = window.mensaro
@@ -95,6 +98,8 @@ async function importAndRestore(): Promise<string | false> {
     '重要提示：关闭本提示后应用将退出，请立即重启应用以使更改生效！',
     '恢复前的数据已自动备份到：',
     data.autoBackupName,
+    '',
+    picturesNote,
   ].join('\n')
 }
 

@@ -1,0 +1,73 @@
+import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
+import { fail, leaveToStaff } from '@/ui/core/actions'
+import { dbQuery } from '@/ui/core/database'
+import { announceTables } from '@/ui/core/tableChanges'
+import { readMissedTickets, type MissedTicket } from '@/ui/lib/printing/missedTickets'
+import {
+  autoPrintKitchenOrder,
+  failedHere,
+  idlePrinters,
+  lockOf,
+  receiveDishes,
+} from './kitchenTickets'
+
+/** Milliseconds in which a stored order is sure to have begun printing. */
+const BEGINS_WITHIN = 5000
+
+/** Those on record that are not printing now, in any window. */
+async function findMissedTickets(): Promise<MissedTicket[]> {
+  const { held = [], pending = [] } = await navigator.locks.query()
+  const printing = new Set([...held, ...pending].map(({ name }) => name))
+  const now = Date.now()
+  const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
+  const begins = ({ orderNo, begunAt }: MissedTicket) =>
+    !failedHere.has(orderNo) && begunAt >= from && begunAt <= to
+  const noted = await readMissedTickets(dbQuery)
+  return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
+}
+
+const advice = '后厨可能没有收到以下菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示'
+
+function describe({ guests, begunAt, dishes, remark }: MissedTicket): string {
+  const time = begunAt.slice(begunAt.startsWith(getTodayLocalDate()) ? 11 : 5, 16)
+  return `${guests}（${time}）：${dishes.join('、')}${remark ? `。备注：${remark}` : ''}`
+}
+
+let warning: { about: string; close(): void } | undefined
+let isSendingAgain = false
+
+/** Keeps one warning of all tickets that did not come out. */
+export async function tellMissedTickets(): Promise<void> {
+  const missed = await findMissedTickets()
+  const about = missed.length ? JSON.stringify(missed) : undefined
+  if (isSendingAgain || about === warning?.about) return
+  warning?.close()
+  warning = undefined
+  if (!about) return
+  const text = [advice, ...missed.map(describe)].join('\n')
+  const remedy = { text: '全部重新打印', run: () => sendAgain(missed) }
+  warning = { about, close: leaveToStaff(text, () => void haveTold(missed), remedy) }
+}
+
+async function haveTold(tickets: MissedTicket[]) {
+  warning = undefined
+  await receiveDishes(tickets.flatMap(({ lineIds }) => lineIds))
+  // Other windows warn of them too.
+  announceTables()
+}
+
+/** In their order; the first that fails again would only be followed by others. */
+async function sendAgain(tickets: MissedTicket[]) {
+  isSendingAgain = true
+  try {
+    for (const { orderNo, remark } of tickets) {
+      const result = await autoPrintKitchenOrder(orderNo, remark ?? '')
+      if (!('reason' in result) || result.reason === 'nothing-new') continue
+      const reason = result.reason === 'no-printer' ? idlePrinters : result.reason
+      return fail('重新打印失败：', reason)
+    }
+  } finally {
+    isSendingAgain = false
+    announceTables()
+  }
+}
