@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
+import { sameId, type Id } from '@/common/id'
 import { formatAmount, yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
 import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
@@ -39,6 +40,7 @@ import { rereadAccount } from '@/ui/lib/members/members'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import {
   computeCouponBlockReasons,
   meetsCouponThreshold,
@@ -46,7 +48,7 @@ import {
 } from '@/ui/lib/pricing/priceCart'
 import { beginningOf } from '@/ui/lib/pricing/pricedCart'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
-import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
+import { readOrder, serveLineStatement, servingState } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
 
 const orderStates: Record<string, string> = {
@@ -284,6 +286,18 @@ export function useCart(
     succeed('已设置免单')
   }
 
+  function noteServed(id: Id) {
+    keepServed(history, id)
+    const line = cart.cartItems.find(({ order_item_id }) => sameId(order_item_id, id))
+    if (line) line.serving_status = 1
+  }
+
+  /** Dishes are served while the cart is left, and taking them off needs another right then. */
+  async function followServing(orderNo: string) {
+    const lines = await readOrderLines(dbQuery, orderNo).catch(() => [])
+    for (const line of lines) if (servingState(line) === 'served') noteServed(line.id)
+  }
+
   async function markLineServed(index: number) {
     const line = cart.cartItems[index]
     const id = line.order_item_id
@@ -295,8 +309,7 @@ export function useCart(
       const reason = reply.success ? '该菜品已退或订单已变化，请重新取单' : reply.error
       return fail('上菜标记失败：', reason)
     }
-    keepServed(history, id)
-    line.serving_status = 1
+    noteServed(id)
     succeed('上菜成功')
   }
 
@@ -350,6 +363,7 @@ export function useCart(
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     if (!saved.cartItems.length) return followParty()
+    if (saved.resumedOrderNo) void followServing(saved.resumedOrderNo)
     // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
     const { startedAt, isAfterCut } = window.mensaro.process
     const isOld = isAfterCut && packedIn(text) !== startedAt
