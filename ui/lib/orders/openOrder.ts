@@ -56,6 +56,11 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   /** What the checkout took from the stock for it, and what refunds have put back. */
   stock_deducted?: number
   stock_restored?: number
+  /**
+   * Yuan that the guest paid for it at the sale, which alone writes it; whole fen until a part
+   * leaves the line with its exact share.
+   */
+  paid_amount?: number | null
 }
 
 export const isUnreturned = (line: StoredLine): boolean =>

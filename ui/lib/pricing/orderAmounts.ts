@@ -158,9 +158,11 @@ export const computeOrderFees = (
     peopleCount: order.guest_count || 1,
   })
 
-/** Those that an open order owes: placed without any, it is not charged what came since. */
-export const readChargedFees = async (query: QueryRows, order: AmountOrder) =>
-  (await readStoredFees(query, order.order_no)).length ? computeOrderFees(query, order) : []
+/** Those that an order owes: placed without any, it is not charged what came since. */
+export const readChargedFees = async (query: QueryRows, order: AmountOrder, subtotal?: number) =>
+  (await readStoredFees(query, order.order_no)).length
+    ? computeOrderFees(query, order, subtotal)
+    : []
 
 export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrderFees>) =>
   toFen(sumFees(await computeOrderFees(...order)))

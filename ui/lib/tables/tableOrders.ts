@@ -81,7 +81,14 @@ export interface LinePart {
 export const asLine = ({ line, quantity }: LinePart): StoredLine =>
   quantity === line.quantity
     ? line
-    : { ...line, quantity, subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })) }
+    : {
+        ...line,
+        quantity,
+        subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })),
+        // Unrounded, so that however many parts leave it, each takes what it cost.
+        paid_amount:
+          line.paid_amount == null ? null : (line.paid_amount * quantity) / line.quantity,
+      }
 
 export const valueFen = (parts: LinePart[]): number => computeItemsOriginalFen(parts.map(asLine))
 
@@ -101,10 +108,10 @@ export const linesLeft = (lines: StoredLine[], parts: LinePart[]): StoredLine[] 
  */
 export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedStatement {
   const { line } = part
-  const { quantity, subtotal } = restOf(part)
+  const { quantity, subtotal, paid_amount = null } = restOf(part)
   const isWhole = quantity <= 0
   return mustChangeRow(
-    updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal }, {
+    updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal, paid_amount }, {
       sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?`,
       params: [line.id, line.order_no, line.quantity],
     }),
@@ -117,17 +124,18 @@ const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_select
   combo_name combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
 
 /** Writes the part as a line of its own, which differs from the stored one by `row`. */
-export const copyPart = (part: LinePart, row: SqlRow): GuardedStatement =>
-  insertInto(
+export function copyPart(part: LinePart, row: SqlRow): GuardedStatement {
+  const { quantity, subtotal, paid_amount = null } = asLine(part)
+  return insertInto(
     'order_items',
     {
       ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
-      quantity: part.quantity,
-      subtotal: asLine(part).subtotal,
+      ...{ quantity, subtotal, paid_amount },
       ...row,
     },
     { sql: 'FROM order_items WHERE id = ?', params: [part.line.id] },
   )
+}
 
 export const serveLineStatement = (id: Id): GuardedStatement => ({
   sql: `UPDATE order_items SET serving_status = 1 WHERE id = ? AND ${isUnreturnedSql}`,

@@ -436,8 +436,8 @@ describe('a reduction of single dishes ends with them', () => {
   const addPork = () => submitAddDishes({}, 'A', [dishLine(pork)], [pork])
   const refund = (id: number, quantity: number) => () => refundDishes('A', part(id, quantity))
   const tea: Line[] = [
-    [13.7, 2],
-    [18.9, 1],
+    [13.7, 2, { paid_amount: 20.55 }],
+    [18.9, 1, { paid_amount: 15.12 }],
   ]
   const beer: Line[] = [
     [15.6, 1],
@@ -470,6 +470,15 @@ describe('a reduction of single dishes ends with them', () => {
     await change()
     const orders = room.rows('SELECT final_amount FROM orders ORDER BY id')
     expect(orders.map((each) => each.final_amount)).toEqual(due)
+  })
+
+  test('and is known as theirs to the payment, unless the order had other promotions', async () => {
+    seat('A', 1, wine, { final_amount: 63.14 })
+    expect(await startTableCheckout('A')).toMatchObject({
+      lineReductions: [0, expect.closeTo(6.66)],
+    })
+    room.db.exec('UPDATE time_discounts SET discount_rate = 0.5')
+    expect(await startTableCheckout('A')).toMatchObject({ lineReductions: [] })
   })
 })
 
