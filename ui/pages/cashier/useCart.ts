@@ -21,7 +21,6 @@ import {
 import {
   canRedo,
   canUndo,
-  forgetOrderOfLines,
   keepServed,
   newHistory,
   recordLines,
@@ -327,7 +326,8 @@ export function useCart(
   }
 
   function resetCart(party: { partyStays: boolean }) {
-    if (cart.resumedOrderNo) forgetOrderOfLines(history)
+    // Its dishes have a stored order: in the next cart they would be cooked and paid for again.
+    if (cart.resumedOrderNo) Object.assign(history, newHistory())
     beginNextOrder(cart, party)
   }
 
