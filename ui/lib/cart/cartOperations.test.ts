@@ -4,13 +4,7 @@ import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { pricedCartKey } from '@/ui/lib/pricing/priceCart'
 import { beginNextOrder, emptyCart, endWithLastDish, type CartState } from './cart'
-import {
-  keepServed,
-  newHistory,
-  recordLines,
-  redoLines,
-  undoLines,
-} from './cartHistory'
+import { keepServed, newHistory, recordLines, redoLines, undoLines } from './cartHistory'
 import {
   addDish,
   addTempDish,

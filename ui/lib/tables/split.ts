@@ -1,7 +1,12 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { isUnreturned, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import {
+  isFreeOrder,
+  isUnreturned,
+  readOrderLines,
+  type OpenOrder,
+} from '@/ui/lib/orders/openOrder'
 import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import type { AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
@@ -113,6 +118,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     charges: sources
       .filter(({ isEmptied }) => isEmptied)
       .reduce((charges, source) => takeOver(charges, source.charges, to), charges),
+    isFree: [...sources.map(({ order }) => order), ...(joined ? [joined] : [])].every(isFreeOrder),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
   })

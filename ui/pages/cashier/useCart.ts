@@ -42,6 +42,7 @@ import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import {
   computeCouponBlockReasons,
+  givenAway,
   meetsCouponThreshold,
   priceCart,
 } from '@/ui/lib/pricing/priceCart'
@@ -274,16 +275,29 @@ export function useCart(
 
   async function toggleFreeOrder() {
     if (cart.isFreeOrder) {
-      cart.isFreeOrder = false
+      Object.assign(cart, { isFreeOrder: false, isFreeAsTaken: false })
       return succeed('已取消免单')
     }
     if (!canFreeOrder()) return fail('', '您没有免单权限')
     const amount = formatAmount(price.value.originalAmount)
     const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
     if (!(await confirmAction(question, { title: '免单确认' }))) return
-    cart.isFreeOrder = true
+    if (cart.isFreeAsTaken) cart.toldReduction = null
+    Object.assign(cart, { isFreeOrder: true, isFreeAsTaken: false })
     succeed('已设置免单')
   }
+
+  watch(
+    () => cart.isFreeAsTaken && JSON.stringify(givenAway(cart)),
+    () => {
+      if (!cart.isFreeAsTaken) return
+      const given = givenAway(cart)
+      if (given && cart.isFreeOrder) {
+        refuse('新加的菜品不在免单内，照常收费。如需一并免单，请重新点“免单”')
+      }
+      Object.assign(cart, { isFreeOrder: !given, toldReduction: given })
+    },
+  )
 
   function noteServed(id: Id) {
     keepServed(history, id)
@@ -354,9 +368,9 @@ export function useCart(
     if (text === null) return
     const saved = unpackCart(text)
     if (!saved) return localStorage.removeItem(savedCartKey)
-    if (saved.isFreeOrder && !saved.resumedFace?.isFreeOrder && !canFreeOrder()) {
-      saved.isFreeOrder = false
-      refuse('您没有免单权限，已取消免单')
+    if (saved.isFreeOrder && !canFreeOrder()) {
+      saved.isFreeOrder = saved.isFreeAsTaken = !!saved.resumedFace?.isFreeOrder
+      if (!saved.isFreeOrder) refuse('您没有免单权限，已取消免单')
     }
     Object.assign(cart, saved)
     Object.assign(history, newHistory(saved.cartItems))

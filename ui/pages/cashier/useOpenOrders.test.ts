@@ -370,6 +370,26 @@ test('a free order that was placed comes back as one, and costs again what it di
   expect(cashier.price.value.finalAmount).toBe(12)
 })
 
+test('dishes that join a free order are paid for, unless somebody gives them away too', async () => {
+  order('鱼')
+  cashier.cart.isFreeOrder = true
+  await orders.placeOrder()
+  await takeBack()
+  const due = async () => {
+    await cashier.settled()
+    return [cashier.cart.isFreeOrder, cashier.price.value.finalAmount]
+  }
+  order('龙虾', 50)
+  expect(await due()).toEqual([false, 500])
+  await cashier.removeCartLine(1)
+  expect(await due()).toEqual([true, 0])
+  order('龙虾', 50)
+  await orders.placeOrder()
+  expect(db.prepare('SELECT pay_method, final_amount FROM orders').all()).toEqual([
+    { pay_method: null, final_amount: 500 },
+  ])
+})
+
 test('a table stays chosen for its party until it has paid, whoever sits there then', async () => {
   db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
   cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)

@@ -113,6 +113,44 @@ describe('adding', () => {
   })
 })
 
+describe('a free order', () => {
+  const free = { pay_method: 'free', final_amount: 0 }
+  beforeEach(() => {
+    chargeFees()
+    const lines: Line[] = [
+      [33.33, 1],
+      [12.34, 3],
+    ]
+    seat('F', 1, lines, { ...free, discount_rate: 0.88, discount_amount: 8.44, guest_count: 2 })
+  })
+
+  test('stays free to the fen, whatever part of it is returned, moved or split off', async () => {
+    await giveBack(2, 1)
+    expect(order('F')).toMatchObject(free)
+    await transfer(1, 2)
+    expect(order('F')).toMatchObject({ ...free, table_id: 2 })
+    await split(2, 3, [1, 1])
+    expect([order('F'), newest()]).toMatchObject([free, { ...free, table_id: 3 }])
+    await merge(2, 3)
+    expect(order('F')).toMatchObject(free)
+  })
+
+  test.each<[string, () => Promise<unknown>]>([
+    ['are added', () => addFish('F')],
+    [
+      'come from another table',
+      async () => {
+        seat('B', 2, [[50, 1]])
+        await merge(1, 2)
+      },
+    ],
+  ])('does not give away the dishes that %s', async (_, join) => {
+    await join()
+    const fees = 4 + 12.04
+    expect(order('F')).toMatchObject({ pay_method: null, final_amount: 44 + fees })
+  })
+})
+
 describe('returning', () => {
   test('a part splits the line, records its cost, and tells the kitchen', async () => {
     room.db.exec(`INSERT INTO dishes (id, name, price, cost_price) VALUES (1, '菜1', 20, 7.1)`)
