@@ -345,6 +345,27 @@ describe('an order in the cart', () => {
     expect([questions, books()[0]]).toEqual([0, before[0]])
   })
 
+  test('of an arrived party is cooked when it is left with its first dishes', async () => {
+    db.exec(`INSERT INTO tables (id, number, status) VALUES (5, 'A1', 1), (6, 'A2', 0);
+      INSERT INTO orders (order_no, table_id, status) VALUES ('arrived', 5, 'pending')`)
+    await takeBack()
+    order('面')
+    answer = 'store'
+    await leaves['another table']()
+    await vi.waitFor(() => expect(kitchen).toEqual(['面']))
+    expect(db.prepare('SELECT status FROM orders').all()).toEqual([{ status: 'confirmed' }])
+  })
+
+  test('stays a takeaway order when the next guests eat here', async () => {
+    db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+    await placeAndTakeBack()
+    order('茶')
+    answer = 'store'
+    await orders.chooseMode('dine_in')
+    expect(cashier.cart).toMatchObject({ resumedOrderNo: null, orderMode: 'dine_in' })
+    expect([questions, books()]).toEqual([1, [{ table_id: null, guest_count: 1, dishes: 2 }]])
+  })
+
   test('may be given a table while it is a held takeaway order', async () => {
     db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1'), (6, 'A2')`)
     order('茶')
