@@ -302,6 +302,15 @@ describe('splitting', () => {
     expect(room.statuses()).toEqual([1, 1, 0, 0])
   })
 
+  test('leaves alone what the table it comes from has to tell head office', async () => {
+    seat('A', 1, [[10, 2]])
+    room.db.exec('UPDATE tables SET local_modified = 2 WHERE id = 1')
+    await split(1, 2, [1, 1])
+    expect(room.rows('SELECT local_modified FROM tables WHERE id = 1')).toEqual([
+      { local_modified: 2 },
+    ])
+  })
+
   test('an odd fen of the reduction is given once', async () => {
     seat('A', 1, [[10, 2]], { final_amount: 19.95 })
     await split(1, 2, [1, 1])
