@@ -355,11 +355,14 @@ export function useCart(
   /** The next guests at a table must not begin with the order of those who have paid. */
   async function followParty() {
     const { currentTable, partyOrderNo } = cart
-    const waits = () =>
-      partyOrderNo === cart.partyOrderNo && !cart.resumedOrderNo && !cart.cartItems.length
+    const waits = () => partyOrderNo === cart.partyOrderNo && !cart.resumedOrderNo
     if (!currentTable || !partyOrderNo || !waits()) return
     const isSeated = await isPartySeated(dbQuery, currentTable.id, partyOrderNo).catch(() => true)
-    if (!isSeated && waits()) leaveTable(cart)
+    if (isSeated || !waits()) return
+    leaveTable(cart)
+    if (cart.cartItems.length) {
+      refuse(`桌台 ${currentTable.number} 的客人已结账或离开，请为点菜单中的菜品重新选择桌台`)
+    }
   }
   useHostEvent('table:changed', followParty)
 
@@ -376,7 +379,8 @@ export function useCart(
     Object.assign(history, newHistory(saved.cartItems))
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
-    if (!saved.cartItems.length) return followParty()
+    const followed = followParty()
+    if (!saved.cartItems.length) return followed
     if (saved.resumedOrderNo) void followServing(saved.resumedOrderNo)
     // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
     const { startedAt, isAfterCut } = window.mensaro.process

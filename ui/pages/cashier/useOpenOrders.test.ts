@@ -426,3 +426,18 @@ test('a table stays chosen for its party until it has paid, whoever sits there t
            INSERT INTO orders (order_no, table_id, status) VALUES ('next', 5, 'pending')`)
   expect(await reload()).toBeUndefined()
 })
+
+test('a dish typed for a party that has paid does not wait at its table for the next one', async () => {
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  order('茶')
+  await orders.placeOrder()
+  order('汤')
+  await new Promise((saved) => setTimeout(saved))
+  db.exec(`UPDATE orders SET status = 'completed'`)
+  await cashier.restoreCashierCache()
+  await vi.waitFor(() => expect(cashier.cart.currentTable).toBeNull())
+  expect(cashier.cart.cartItems).toHaveLength(1)
+  await orders.placeOrder()
+  expect(told.at(-1)).toBe('请先选择桌台')
+})
