@@ -151,7 +151,7 @@ export function useOpenOrders(
   async function beginWith(next: () => unknown) {
     if (!(await mayLeave())) return
     leaveOrder()
-    next()
+    await next()
   }
 
   /** Where the order in the cart was taken from; an earlier version has saved carts without a face. */
@@ -209,21 +209,24 @@ export function useOpenOrders(
     const order = userId === null ? null : await readLastOrder(dbQuery, userId)
     if (!order) return refuse('未找到可复用的订单')
     if (!order.lines.length) return refuse('该订单没有商品')
-    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
+    const into = cart.resumedOrderNo ? '新的购物车' : '当前购物车'
+    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到${into}吗？`
     return (await confirmAction(question, { title: '复用上一单', type: 'info' })) && order
   }
 
   async function reuseLastOrder(dishes: Dish[], stock: StockSettings) {
-    const order = await exclusively('复用上一单失败：', findOrderToReuse)
+    const failure = '复用上一单失败：'
+    const order = await exclusively(failure, findOrderToReuse)
     if (!order) return
-    const reuse = () => {
-      const { added, warnings } = reuseOrder(cart, order, dishes, stock)
-      for (const warning of warnings) refuse(warning)
-      succeed(`已添加 ${added} 个商品到购物车`)
-      onEdited()
-    }
+    const reuse = () =>
+      exclusively(failure, async () => {
+        const { added, warnings } = reuseOrder(cart, order, dishes, stock)
+        for (const warning of warnings) refuse(warning)
+        succeed(`已添加 ${added} 个商品到购物车`)
+        onEdited()
+      })
     if (cart.resumedOrderNo) await beginWith(reuse)
-    else reuse()
+    else await reuse()
   }
 
   return {
