@@ -135,6 +135,16 @@ describe('a free order', () => {
     expect(order('F')).toMatchObject(free)
   })
 
+  test('costs nothing either where a part of it joins an order that is paid', async () => {
+    room.db.exec('UPDATE additional_fee_configs SET enabled = 0')
+    seat('B', 2, [[50, 1]])
+    await split(1, 2, [1, 1])
+    expect([order('F'), order('B')]).toMatchObject([
+      free,
+      { original_amount: 83.33, final_amount: 50 },
+    ])
+  })
+
   test.each<[string, () => Promise<unknown>]>([
     ['are added', () => addFish('F')],
     [
