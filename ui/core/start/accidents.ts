@@ -109,6 +109,9 @@ const repeats = '[data-repeats], .el-pagination, .el-picker-panel'
 const heightOf = (target: Element) =>
   Number(target.closest<HTMLElement>('.el-overlay')?.style.zIndex ?? 0)
 
+/** Lists that drop down and the keyboard on the screen lie above every dialog. */
+const neverCovered = '.el-popper, .keyboard'
+
 interface Tap {
   control: Element
   once: boolean
@@ -125,7 +128,7 @@ interface Tap {
 function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
   if (at - first.at >= 600 || Math.hypot(x - first.x, y - first.y) >= 60) return false
   if (height > first.height) return control.matches('.el-overlay > *')
-  const isUncovered = height < first.height && !control.closest(`${repeats}, .el-popper`)
+  const isUncovered = height < first.height && !control.closest(neverCovered)
   return isUncovered && control.matches(pressable)
 }
 

@@ -34,14 +34,9 @@ export interface OpenOrder {
 export const isOnlineOrder = ({ remark }: Partial<Pick<OpenOrder, 'remark'>>): boolean =>
   !!remark?.startsWith('[在线')
 
-/** An open order that was given away, and at whose table nothing was ordered since that is paid for. */
-export const isFreeOrder = ({
-  pay_method,
-  final_amount,
-}: {
-  pay_method?: string | null
-  final_amount?: number | null
-}): boolean => pay_method === 'free' && !final_amount
+/** An open order that was given away, as it is: dishes that join it are paid for, and end that. */
+export const isFreeOrder = ({ pay_method }: { pay_method?: string | null }): boolean =>
+  pay_method === 'free'
 
 /** A row of `order_items` with the unit of its dish. */
 export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {

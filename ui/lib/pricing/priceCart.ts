@@ -1,5 +1,5 @@
 import { sameId, type Id } from '@/common/id'
-import { formatAmount, roundQuantity, roundTo } from '@/common/money'
+import { formatAmount, roundQuantity, roundTo, toFen } from '@/common/money'
 import { attributeDiscount, type Share } from '@/ui/lib/marketing/attribution'
 import {
   atLeast,
@@ -339,6 +339,21 @@ export const reductionAsTold = (cart: PricedCart, amount: number): ToldReduction
   discountRate: cart.discountRate,
   dishes: paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
 })
+
+/** What a free order that was taken back still gives once dishes have joined it, or null before. */
+export function givenAway(cart: PricedCart): ToldReduction | null {
+  const given = cart.cartItems
+    .filter((line) => line.order_item_id != null)
+    .map((line) => ({
+      ...line,
+      quantity: Math.min(line.quantity, line.ordered_quantity ?? line.quantity),
+    }))
+  const stored = { ...cart, cartItems: given }
+  const amount = sumAmounts(paidDishes(stored))
+  const joined = sumAmounts(paidDishes(cart)) - amount
+  if (toFen(joined) <= 0) return null
+  return reductionAsTold(stored, amount + offTenths(joined, cart.discountRate))
+}
 
 function toldReductionOf(cart: PricedCart): number {
   const { toldReduction: told } = cart

@@ -11,7 +11,6 @@ import {
   isUnreturnedSql,
   marksFor,
   mustChangeRow,
-  passThroughSql,
   updateRows,
   type SqlRow,
 } from '@/ui/lib/sql'
@@ -44,10 +43,11 @@ export function mustBeAsRead(orders: OpenOrder[]): GuardedStatement {
   const tables = orders.map(({ table_id }) => table_id)
   const known = orders.map(({ order_no, updated_at }) => `${order_no} ${updated_at ?? ''}`)
   return {
-    sql: `UPDATE tables SET local_modified = ${passThroughSql} WHERE id = ? AND NOT EXISTS (
+    // A row of any other table would be marked as changed, and go up to head office.
+    sql: `UPDATE sqlite_sequence SET seq = seq WHERE NOT EXISTS (
             SELECT 1 FROM orders WHERE ${isOpenSql} AND +table_id IN (${marksFor(tables)})
               AND order_no || ' ' || COALESCE(updated_at, '') NOT IN (${marksFor(known)}))`,
-    params: [tables[0], ...tables, ...known],
+    params: [...tables, ...known],
     minChanges: 1,
     errorMessage: tableChangedMessage,
   }
