@@ -1,8 +1,8 @@
 import type { QueryRows } from '@/common/sql'
-import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
+import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { isRoom, type CartTable } from '@/ui/lib/orders/cartTable'
 import { feeRules, readFeeConfigs, readFrozenFees, type FeeRule } from '@/ui/lib/orders/fees'
-import { readOrderLines } from '@/ui/lib/orders/openOrder'
+import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { readRow } from '@/ui/lib/read'
 import type { AmountOrder } from './orderAmounts'
 
@@ -33,10 +33,11 @@ export const ofFurtherOrder = ({ table, fees }: Charges): Charges => ({
 export function chargedTable(
   table: CartTable | null,
   { service_fee }: Pick<AmountOrder, 'service_fee'>,
-  lines: Pick<CartLine, 'combo_id'>[],
+  lines: StoredLine[],
 ): CartTable | null {
-  // Guests who reserved have ordered nothing yet, and a combo only puts the fee off.
-  const wasCharged = !lines.length || hasCombo(lines) || Number(service_fee) > 0
+  // Guests who reserved have ordered nothing yet, and a combo only puts the fee off while it is there.
+  const wasCharged =
+    !lines.length || hasCombo(lines.filter(isUnreturned)) || Number(service_fee) > 0
   return table && !wasCharged ? withoutFixedFee(table) : table
 }
 
