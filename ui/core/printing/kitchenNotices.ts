@@ -2,7 +2,6 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
-import { dbGet } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -13,12 +12,14 @@ import { dishText, noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitc
 import { servingState, type LinePart } from '@/ui/lib/tables/tableOrders'
 import {
   getKitchenPrinter,
+  hasIdlePrinters,
   readKnownDishes,
   ticketUnderWay,
   type KnownDishes,
 } from './kitchenTickets'
 import { getTableNumberByOrderNo, guestsOfOrder } from './orderData'
 import { dispatchPrint, printWithHistory } from './printJobs'
+import { getCustomerNoLabel } from './printSetup'
 
 const log = createLogger('KitchenPrint')
 
@@ -33,7 +34,7 @@ interface NoticeRequest {
 }
 
 /** Answers false when a printer should have brought it to the kitchen, and did not. */
-async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promise<boolean> {
+export async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promise<boolean> {
   try {
     // Behind the ticket that it corrects.
     if (orderNo) await ticketUnderWay(orderNo)
@@ -41,11 +42,14 @@ async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promi
     if (!printer) {
       log.debug('未配置厨房打印机，跳过通知单打印')
       // With its printers switched off, the kitchen was told of the dishes by word of mouth.
-      const idle = await dbGet("SELECT 1 FROM printers WHERE type = 'kitchen'")
-      return !idle.success || !idle.data
+      return !(await hasIdlePrinters())
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
-    const whose = orderNo ? [(await guestsOfOrder(orderNo)).replace(' ', '：')] : []
+    // Under the same caption as on the ticket.
+    const caption = await getCustomerNoLabel()
+    const whose = orderNo
+      ? [(await guestsOfOrder(orderNo)).replace(' ', '：').replace(/^取餐号/, () => caption)]
+      : []
     const notice: KitchenNotice = {
       title,
       lines: [...whose, ...lines],

@@ -6,13 +6,15 @@ import { createLogger } from '@/ui/core/log'
 import { announceTables } from '@/ui/core/tableChanges'
 import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
-import { generateKitchenHtml, kitchenLines } from '@/ui/lib/printing/kitchenTicket'
+import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import {
-  forgetDoneTickets,
+  forgetDoneDishes,
   markReceived,
   markSoldWithoutTicket,
+  readMissedTickets,
 } from '@/ui/lib/printing/missedTickets'
-import { isKitchenPrinterSql, noteUnfinished } from '@/ui/lib/unfinishedWork'
+import { marksFor } from '@/ui/lib/sql'
+import { isKitchenPrinterSql } from '@/ui/lib/unfinishedWork'
 import {
   buildPrintOrderData,
   getTableNumberByOrderNo,
@@ -56,14 +58,13 @@ export const lockOf = (orderNo: string) => `kitchen ticket ${orderNo}`
 export const failedHere = new Set<string>()
 
 /**
- * Sends the lines that the kitchen has not received yet, and what it is to heed for all of them.
- * They stay marked open until a copy is out, so the tickets of one order take turns, whichever
- * window prints them.
+ * Sends what is noted of the order's dishes. They stay on record until a copy is out, so the tickets
+ * of one order take turns, whichever window prints them.
  */
-export function autoPrintKitchenOrder(orderNo: string, remark?: string): Promise<KitchenResult> {
+export function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
   const sent = tickets.get(orderNo)?.sent ?? []
   const ticket: Promise<KitchenResult> = navigator.locks
-    .request(lockOf(orderNo), () => printTicket(orderNo, sent, remark))
+    .request(lockOf(orderNo), () => printTicket(orderNo, sent))
     .finally(() => ticketUnderWay(orderNo) === ticket && tickets.delete(orderNo))
   tickets.set(orderNo, { last: ticket, sent })
   void ticket.then((result) => noteOutcome(orderNo, result))
@@ -90,20 +91,16 @@ export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => 
   lines: (await readOrderLines(dbQuery, orderNo)).filter(isUnreturned),
 })
 
-/** Also on record when no transaction has noted it, so that no failure goes unheard. */
-async function missed(orderNo: string, reason: string, remark?: string): Promise<KitchenResult> {
-  const { sql, params } = noteUnfinished('kitchen_ticket', orderNo, remark || null)
-  const reply = await dbRun(sql, params)
-  if (!reply.success) console.error('记录未打印的厨房单失败:', reply.error)
-  return { printed: false, reason }
-}
-
 export const idlePrinters = '厨房打印机均已停用'
 
-/** Of a store that has kitchen printers, and has switched them all off. */
-async function tellOfIdlePrinters(orderNo: string) {
+/** Asked where none is in use: a store may have kitchen printers, and have switched them all off. */
+export async function hasIdlePrinters(): Promise<boolean> {
   const idle = await dbGet(`SELECT 1 FROM printers WHERE ${isKitchenPrinterSql}`)
-  if (!idle.success || !idle.data) return
+  return idle.success && !!idle.data
+}
+
+async function tellOfIdlePrinters(orderNo: string) {
+  if (!(await hasIdlePrinters())) return
   const { sql, params } = markSoldWithoutTicket(orderNo)
   const reply = await dbRun(sql, params)
   if (!reply.success || !reply.data.changes) return
@@ -114,15 +111,11 @@ async function tellOfIdlePrinters(orderNo: string) {
 
 /** The kitchen knows of these dishes, by paper or by word, and is not to cook them again. */
 export async function receiveDishes(lineIds: Id[]) {
-  const reply = await dbTransaction([markReceived(lineIds), forgetDoneTickets])
+  const reply = await dbTransaction([markReceived(lineIds), forgetDoneDishes])
   if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
 }
 
-async function printTicket(
-  orderNo: string,
-  sent: PrintedLine[],
-  remark?: string,
-): Promise<KitchenResult> {
+async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
   try {
     const printer = await getKitchenPrinter()
     if (!printer) {
@@ -136,22 +129,20 @@ async function printTicket(
       return { printed: false, reason: '订单信息缺失' }
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
+    const noted = await readMissedTickets(dbQuery)
+    const ticket = noted.find((each) => each.orderNo === orderNo)
+    if (!ticket) return { skipped: true, reason: 'nothing-new' }
+    const { lineIds, remark } = ticket
     const lines = await dbQuery<PrintedLine & { id: Id }>(
       `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
        LEFT JOIN dishes d ON d.id = oi.dish_id
        LEFT JOIN dish_categories c ON c.id = d.category_id
-       WHERE oi.order_no = ? ORDER BY oi.id`,
-      [orderNo],
+       WHERE oi.id IN (${marksFor(lineIds)}) ORDER BY oi.id`,
+      lineIds,
     )
     if (!lines.success || lines.data.length === 0) {
       console.error('获取订单明细失败')
       return { printed: false, reason: '订单明细缺失' }
-    }
-
-    const unprinted = kitchenLines(lines.data, true)
-    if (!unprinted.length) {
-      await dbTransaction([forgetDoneTickets])
-      return { skipped: true, reason: 'nothing-new' }
     }
 
     const template = await getDefaultTemplate('kitchen')
@@ -160,7 +151,7 @@ async function printTicket(
     const order = { ...stored.data, table_no: tableNo, remark }
     const html = generateKitchenHtml(order, lines.data, template, customerNoLabel, true)
     log.debug('========== 厨房单打印内容 ==========', orderNo, html)
-    const orderData = await buildPrintOrderData(order, unprinted, {
+    const orderData = await buildPrintOrderData(order, lines.data, {
       tableName: tableNo,
       customerNoLabel,
     })
@@ -173,13 +164,13 @@ async function printTicket(
     log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
     if (!success) {
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
-      return missed(orderNo, '厨房打印机全部失败（断电/缺纸/离线）', remark)
+      return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
     }
-    sent.push(...unprinted)
-    await receiveDishes(unprinted.map(({ id }) => id))
+    sent.push(...lines.data)
+    await receiveDishes(lineIds)
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
-    return missed(orderNo, messageOf(error), remark)
+    return { printed: false, reason: messageOf(error) }
   }
 }

@@ -20,8 +20,8 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
   const printing = new Set([...held, ...pending].map(({ name }) => name))
   const now = Date.now()
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
-  const begins = ({ orderNo, begunAt }: MissedTicket) =>
-    !failedHere.has(orderNo) && begunAt >= from && begunAt <= to
+  const begins = ({ orderNo, grownAt }: MissedTicket) =>
+    !failedHere.has(orderNo) && grownAt >= from && grownAt <= to
   const noted = await readMissedTickets(dbQuery)
   return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
 }
@@ -45,7 +45,7 @@ export async function tellMissedTickets(): Promise<void> {
   warning = undefined
   if (!about) return
   const text = [advice, ...missed.map(describe)].join('\n')
-  const remedy = { text: '全部重新打印', run: () => sendAgain(missed) }
+  const remedy = { text: '全部重新打印', run: sendAgain }
   warning = { about, close: leaveToStaff(text, () => void haveTold(missed), remedy) }
 }
 
@@ -57,11 +57,11 @@ async function haveTold(tickets: MissedTicket[]) {
 }
 
 /** In their order; the first that fails again would only be followed by others. */
-async function sendAgain(tickets: MissedTicket[]) {
+async function sendAgain() {
   isSendingAgain = true
   try {
-    for (const { orderNo, remark } of tickets) {
-      const result = await autoPrintKitchenOrder(orderNo, remark ?? '')
+    for (const { orderNo } of await findMissedTickets()) {
+      const result = await autoPrintKitchenOrder(orderNo)
       if (!('reason' in result) || result.reason === 'nothing-new') continue
       const reason = result.reason === 'no-printer' ? idlePrinters : result.reason
       return fail('重新打印失败：', reason)

@@ -573,14 +573,17 @@ describe('when the answer is lost', () => {
 })
 
 test('a refused helping is not taken for the same one before it, and can be tried again', async () => {
+  const isCooked = (id: number) => vi.waitUntil(() => line(id).kitchen_printed)
   seat('A', 1, [])
   await addFish('A')
+  await isCooked(1)
   const attempt = {}
   await room.outrun(pay('A'), () => addFish('A', attempt))
   expect(room.told.at(-1)).toContain('增菜失败')
   room.db.exec(`UPDATE orders SET status = 'confirmed'`)
   await addFish('A', attempt)
   expect(order('A').final_amount).toBe(100)
+  await isCooked(2)
 })
 
 const pay = (no: string) => `UPDATE orders SET status = 'completed' WHERE order_no = '${no}'`
