@@ -44,6 +44,10 @@ export const noteKitchenTicket = (orderNo: string, remark?: string) =>
     },
   )
 
+/** Of a line of `order_items` by the name of `oi`: whether its ticket may still come out. */
+export const isNotedSql = `EXISTS (SELECT 1 FROM unfinished_work
+  WHERE kind = 'kitchen_ticket' AND key = CAST(oi.id AS TEXT))`
+
 /** For a part of a line that has just become a line of its own. */
 export const noteDividedDish = (lineId: Id) =>
   insertInto(

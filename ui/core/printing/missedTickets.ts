@@ -1,5 +1,5 @@
 import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
-import { fail, leaveToStaff } from '@/ui/core/actions'
+import { fail, failWithError, leaveToStaff } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
 import { announceTables } from '@/ui/core/tableChanges'
 import { readMissedTickets, type MissedTicket } from '@/ui/lib/printing/missedTickets'
@@ -66,6 +66,8 @@ async function sendAgain() {
       const reason = result.reason === 'no-printer' ? idlePrinters : result.reason
       return fail('重新打印失败：', reason)
     }
+  } catch (error) {
+    failWithError('重新打印失败：', error)
   } finally {
     isSendingAgain = false
     announceTables()
