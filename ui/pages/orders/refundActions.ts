@@ -155,6 +155,7 @@ export async function submitOrderRefund(
       fail('退款落库失败：', failure)
       return 'refused'
     }
+    announceTables()
     tellRefund(prepared, refund, by, paidByHand)
     if (refund.status === 'processing') void pollRefundStatus(prepared.refundNo)
     return 'booked'
@@ -188,7 +189,7 @@ export async function submitOrderDishRefund(
     const known = await readKnownDishes(order.order_no)
     const failure = await book(plan.statements, { order, by })
     reload()
-    if (!isPaid(order)) announceTables()
+    announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
     if (!isPaid(order)) void callOffParts(order.order_no, known, parts, '订单页退菜')

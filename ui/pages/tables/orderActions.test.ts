@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { PrintJob } from '@/host/services/printing/printJob'
 import { runStatements } from '@/testing/database'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { loseAnswer } from '@/testing/pageBridge'
@@ -327,6 +328,23 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     await refundDishes('W', part(6, 1))
     await vi.waitUntil(() => room.notices.length)
     expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
+  })
+
+  test('returned on the orders page while the ticket prints', async () => {
+    const { dispatch } = window.mensaro.print
+    let letPrint = () => {}
+    const printed = new Promise<void>((resolve) => (letPrint = resolve))
+    const sent = vi.fn(async (job: PrintJob) => {
+      await printed
+      return dispatch(job)
+    })
+    Object.assign(window.mensaro.print, { dispatch: sent })
+    await addFish('T')
+    await vi.waitUntil(() => sent.mock.calls.length)
+    await refundDishes('T', part(6, 1))
+    letPrint()
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '桌台：A4', '菜品：鱼 x1'])
   })
 
   test('and not of others', async () => {
