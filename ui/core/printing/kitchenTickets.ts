@@ -115,6 +115,18 @@ export async function receiveDishes(lineIds: Id[]) {
   if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
 }
 
+/** The lock by which a ticket holds its dishes: they may go to another order while it prints. */
+const dishesLock = 'kitchen dishes '
+
+/** What is on record, and on no ticket that prints now, in any window. */
+export async function readWaitingTickets() {
+  const { held = [] } = await navigator.locks.query()
+  const printing = held.flatMap(({ name = '' }) =>
+    name.startsWith(dishesLock) ? name.slice(dishesLock.length).split(' ') : [],
+  )
+  return readMissedTickets(dbQuery, printing)
+}
+
 async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
   try {
     const printer = await getKitchenPrinter()
@@ -129,8 +141,8 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
       return { printed: false, reason: '订单信息缺失' }
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
-    const noted = await readMissedTickets(dbQuery)
-    const ticket = noted.find((each) => each.orderNo === orderNo)
+    const waiting = await readWaitingTickets()
+    const ticket = waiting.find((each) => each.orderNo === orderNo)
     if (!ticket) return { skipped: true, reason: 'nothing-new' }
     const { lineIds, remark } = ticket
     const lines = await dbQuery<PrintedLine & { id: Id }>(
@@ -156,18 +168,21 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
       customerNoLabel,
     })
     const copies = Number(parseTemplate(template).printCopies) || 1
-    const { success } = await printCopies(
-      copies,
-      { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
-      () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
-    )
+    const success = await navigator.locks.request(dishesLock + lineIds.join(' '), async () => {
+      const { success } = await printCopies(
+        copies,
+        { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
+        () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
+      )
+      if (success) await receiveDishes(lineIds)
+      return success
+    })
     log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
     if (!success) {
       console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
       return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
     }
     sent.push(...lines.data)
-    await receiveDishes(lineIds)
     return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)

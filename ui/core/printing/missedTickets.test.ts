@@ -120,6 +120,31 @@ test('nobody is told of what prints, is about to, or is no longer waited for', a
   expect(warning()).toMatch(/生蚝（大份） x2$/)
 })
 
+test('a dish that goes to another order while its ticket prints is neither missed nor cooked twice', async () => {
+  store('7', '生蚝')
+  store('8', '鱼头')
+  let finish = () => {}
+  const { dispatch } = window.mensaro.print
+  const sent = vi.fn(async (job: PrintJob) => {
+    await new Promise<void>((resolve) => (finish = resolve))
+    return dispatch(job)
+  })
+  Object.assign(window.mensaro.print, { dispatch: sent })
+  works = true
+  const ticket = autoPrintKitchenOrder('7')
+  await vi.waitUntil(() => sent.mock.calls.length)
+  db.exec(`UPDATE order_items SET order_no = '8'`)
+  await tellMissedTickets()
+  expect(warning()).toMatch(/：鱼头（大份） x2$/)
+  Object.assign(window.mensaro.print, { dispatch })
+  await leftToStaff[0].remedy!.run()
+  finish()
+  await ticket
+  expect(paper).toEqual(['鱼头', '生蚝'])
+  expect(noted()).toEqual([])
+  await settled()
+})
+
 test('what is sold without a kitchen printer in use is not printed when one is switched on', async () => {
   db.exec('UPDATE printers SET status = 0')
   store('7', '生蚝')

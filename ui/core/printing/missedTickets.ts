@@ -1,13 +1,13 @@
 import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
 import { fail, failWithError, leaveToStaff } from '@/ui/core/actions'
-import { dbQuery } from '@/ui/core/database'
 import { announceTables } from '@/ui/core/tableChanges'
-import { readMissedTickets, type MissedTicket } from '@/ui/lib/printing/missedTickets'
+import type { MissedTicket } from '@/ui/lib/printing/missedTickets'
 import {
   autoPrintKitchenOrder,
   failedHere,
   idlePrinters,
   lockOf,
+  readWaitingTickets,
   receiveDishes,
 } from './kitchenTickets'
 
@@ -22,7 +22,7 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
   const begins = ({ orderNo, grownAt }: MissedTicket) =>
     !failedHere.has(orderNo) && grownAt >= from && grownAt <= to
-  const noted = await readMissedTickets(dbQuery)
+  const noted = await readWaitingTickets()
   return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
 }
 

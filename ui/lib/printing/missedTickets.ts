@@ -37,8 +37,11 @@ interface MissedLine {
   quantity: number
 }
 
-/** The noted tickets that are not out, in the order in which they were begun. */
-export async function readMissedTickets(query: QueryRows): Promise<MissedTicket[]> {
+/** The noted dishes that are not out, without those that print, in the order in which they were sent. */
+export async function readMissedTickets(
+  query: QueryRows,
+  printing: string[],
+): Promise<MissedTicket[]> {
   const lines = await readRows<MissedLine>(
     query,
     `SELECT i.order_no, w.note AS remark, w.begun_at, o.customer_no, t.number AS table_number,
@@ -47,7 +50,9 @@ export async function readMissedTickets(query: QueryRows): Promise<MissedTicket[
      CROSS JOIN (SELECT * FROM order_items WHERE ${isLackingSql}) i ON i.id = w.key
      CROSS JOIN (SELECT * FROM orders WHERE ${isWaitedForSql}) o ON o.order_no = i.order_no
      LEFT JOIN tables t ON t.id = o.table_id
-     WHERE w.kind = 'kitchen_ticket' ORDER BY w.begun_at, w.rowid`,
+     WHERE w.kind = 'kitchen_ticket' AND w.key NOT IN (${marksFor(printing)})
+     ORDER BY w.begun_at, w.rowid`,
+    printing,
   )
   const tickets = new Map<string, MissedTicket>()
   for (const line of lines) {
