@@ -1,5 +1,5 @@
 import { onScopeDispose } from 'vue'
-import { yuanText } from '@/common/money'
+import { toFen, yuanText } from '@/common/money'
 import type { OnlinePayment } from '@/ui/lib/checkout/sale'
 import {
   forgetAnsweredCharges,
@@ -12,6 +12,9 @@ import {
 } from '@/ui/lib/payments'
 import { leaveToStaff } from './actions'
 import { dbQuery, dbRun, dbTransaction } from './database'
+import { confirmAction } from './dialogs'
+
+type Sale = Omit<Charge, 'outTradeNo'>
 
 const openCheckout = 'checkout'
 
@@ -21,57 +24,90 @@ export function useOpenCheckout(): void {
   void navigator.locks.request(openCheckout, { mode: 'shared' }, () => left)
 }
 
+/** The sale that each payment code was charged for. */
+const chargedFor = new Map<string, Sale>()
+
+/** The charges of which a warning stands, with what to ask before a guest may have to pay again. */
+const standing = new Map<string, string>()
+
+/** Asks only where the sale may have been paid already. */
+export async function mayCharge({ orderNo, amount }: Omit<Sale, 'run'>): Promise<boolean> {
+  const { isAfterCut, startedAt } = window.mensaro.process
+  for (const [outTradeNo, question] of standing) {
+    const charged = chargedFor.get(outTradeNo)!
+    // Rung up again after a power cut, a sale has another number.
+    const isAlike =
+      isAfterCut && charged.run !== startedAt && toFen(charged.amount) === toFen(amount)
+    if (charged.orderNo !== orderNo && !isAlike) continue
+    const options = { title: '再次收款', confirm: '未扣款，再次收款', autofocus: false }
+    if (!(await confirmAction(question, options))) return false
+    // It was another guest's, and asked once is enough.
+    if (charged.orderNo !== orderNo) standing.delete(outTradeNo)
+  }
+  return true
+}
+
 const told = new Set<string>()
 
 /** Once somebody has closed the warning, no later start gives it again. */
 export function tellUnbooked(paid: { amount: number; payment: OnlinePayment | null }): void {
   const { platformOrderNo, outTradeNo } = paid.payment ?? {}
-  if (outTradeNo) told.add(outTradeNo)
+  const amount = yuanText(paid.amount)
   const settle = () => {
     if (!outTradeNo) return
+    standing.delete(outTradeNo)
     const { sql, params } = settleUnbooked(outTradeNo)
     void dbRun(sql, params)
   }
   leaveToStaff(
-    `收款未入账：已在线收款 ${yuanText(paid.amount)}，平台单号：${platformOrderNo ?? outTradeNo ?? '无'}。请核实后退款，或重新结账时勿再次收款`,
+    `收款未入账：已在线收款 ${amount}，平台单号：${platformOrderNo ?? outTradeNo ?? '无'}。请核实后退款，或重新结账时勿再次收款`,
     settle,
   )
+  if (!outTradeNo) return
+  told.add(outTradeNo)
+  if (chargedFor.has(outTradeNo)) {
+    standing.set(outTradeNo, `已在线收款 ${amount}，尚未入账，请先核实是否为本单`)
+  }
 }
 
 /** Only once this is on record may the payment code be charged. */
-export async function beginCharge(charge: Charge): Promise<void> {
-  const reply = await dbTransaction([noteCharge(charge)])
+export async function beginCharge({ outTradeNo, ...sale }: Charge): Promise<void> {
+  const reply = await dbTransaction([noteCharge({ outTradeNo, ...sale })])
   if (!reply.success) throw new Error(reply.error)
+  chargedFor.set(outTradeNo, sale)
 }
 
 export const endCharge = (outTradeNo: string): void =>
   void dbTransaction([forgetCharge(outTradeNo)])
 
-const unclear = new Map<string, { orderNo: string; close: () => void }>()
-
-/** Whether a payment code of this order has been charged, and nobody knows with what outcome. */
-export const hasUnclearCharge = (orderNo: string): boolean =>
-  [...unclear.values()].some((charge) => charge.orderNo === orderNo)
+/** What takes the warning of an unclear charge away. */
+const unclear = new Map<string, () => void>()
 
 /** Each start tells of it again, until somebody has closed the warning. */
-export function tellUnclear({ outTradeNo, orderNo }: Charge, warning: string): void {
-  const close = leaveToStaff(warning, () => endCharge(outTradeNo))
-  unclear.set(outTradeNo, { orderNo, close })
+export function tellUnclear(outTradeNo: string, warning: string): void {
+  const close = leaveToStaff(warning, () => {
+    standing.delete(outTradeNo)
+    endCharge(outTradeNo)
+  })
+  unclear.set(outTradeNo, close)
+  standing.set(outTradeNo, '上一次付款码收款结果不明，请先核实是否已扣款')
 }
 
 async function tellUnclearCharges() {
+  for (const { outTradeNo, ...sale } of await readUnfinishedCharges(dbQuery))
+    chargedFor.set(outTradeNo, sale)
   await dbTransaction([forgetAnsweredCharges])
   const charges = await readUnfinishedCharges(dbQuery)
-  for (const [outTradeNo, { close }] of unclear) {
+  for (const [outTradeNo, close] of unclear) {
     if (charges.some((charge) => charge.outTradeNo === outTradeNo)) continue
     unclear.delete(outTradeNo)
+    standing.delete(outTradeNo)
     close()
   }
-  for (const charge of charges) {
-    const { outTradeNo, amount } = charge
+  for (const { outTradeNo, amount } of charges) {
     if (unclear.has(outTradeNo)) continue
     tellUnclear(
-      charge,
+      outTradeNo,
       `付款码收款结果不明：${yuanText(amount)}，商户订单号：${outTradeNo}。请先核实是否已扣款`,
     )
   }
@@ -81,8 +117,9 @@ async function tellUnclearCharges() {
 export async function tellForgottenPayments(): Promise<void> {
   await navigator.locks.request(openCheckout, { ifAvailable: true }, async (lock) => {
     if (!lock) return
+    // First, since some may have turned out to be paid.
+    await tellUnclearCharges()
     for (const { amount, ...payment } of await readUnbookedPayments(dbQuery))
       if (!told.has(payment.outTradeNo)) tellUnbooked({ amount, payment })
-    await tellUnclearCharges()
   })
 }

@@ -38,7 +38,7 @@ export function useBarcodePayment(
 
   async function collect(authCode: string, charge: Charge) {
     const { outTradeNo } = charge
-    const leave = (warning: string) => tellUnclear(charge, warning)
+    const leave = (warning: string) => tellUnclear(outTradeNo, warning)
     const reply = await gatewayMicropay(outTradeNo, authCode, amount, body)
     if (!reply.success) {
       const message = reply.message || '付款码支付失败'
@@ -83,7 +83,8 @@ export function useBarcodePayment(
     }
     barcodeSubmitting.value = true
     try {
-      const charge = { outTradeNo: generateOrderNo(), orderNo: soldOrderNo, amount }
+      const run = window.mensaro.process.startedAt
+      const charge = { outTradeNo: generateOrderNo(), orderNo: soldOrderNo, amount, run }
       await beginCharge(charge)
       if ((await collect(code, charge)) === 'unknown') onUnclear()
       else endCharge(charge.outTradeNo)

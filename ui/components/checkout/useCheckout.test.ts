@@ -94,6 +94,18 @@ test('one opening books one sale, however often it is confirmed', async () => {
   expect(told).toEqual(['结账成功！', '本次结账已完成，请勿重复提交'])
 })
 
+test('what was taken off a placed order is logged with its payment, and not without', async () => {
+  db.exec(`INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
+           VALUES (5, 901, 'R1', 901, '酸菜鱼', 68.5, 1), (6, 901, 'R1', 0, '鸡', 57.5, 1)`)
+  const fish = dishLine({ id: 901, name: '酸菜鱼', price: 68.5 }, { order_item_id: 5 })
+  const returns = () => rows("SELECT details FROM operation_logs WHERE action = '退菜'")
+  await open({ ...order, cartItems: [fish], resumedUpdatedAt: 'earlier' }).submitCheckout()
+  expect([done, returns()]).toEqual([[], []])
+  await open({ ...order, cartItems: [fish] }).submitCheckout()
+  expect(done).toEqual(['R1'])
+  expect(returns()).toEqual([{ details: '订单 R1 退菜：鸡 x1，原因：收银台修改了订单' }])
+})
+
 test('the bill that the cart shows is that of the paid order', async () => {
   const [fish, cola] = [180.3, 6].map((price, id) => dishLine({ id, name: '菜', price }))
   const cart = {

@@ -4,7 +4,6 @@ import { localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
-import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import type { PrintedLine } from '@/ui/lib/printing/documents'
@@ -124,14 +123,10 @@ export async function callOffParts(
   if (gone.length) await printReturnNotice(orderNo, gone, reason)
 }
 
-/** Calls off what the cart no longer has of an order's dishes. */
-export function callOffDishes(orderNo: string, known: KnownDishes, left: CartLine[]) {
-  const parts = known.lines.flatMap((line) => {
-    const kept = left.find(({ order_item_id }) => sameId(order_item_id, line.id))
-    // A corrected weight is no returned portion.
-    if (kept && line.is_weight) return []
-    return { line, quantity: roundQuantity(line.quantity - (kept?.quantity ?? 0)) }
-  })
+/** Calls off what the cart has taken off an order. */
+export function callOffDishes(orderNo: string, known: KnownDishes, taken: LinePart[]) {
+  // A corrected weight is no returned portion.
+  const parts = taken.filter(({ line, quantity }) => !line.is_weight || quantity === line.quantity)
   return callOffParts(orderNo, known, parts, `收银台修改了订单 ${orderNo}`)
 }
 

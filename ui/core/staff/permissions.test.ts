@@ -1,6 +1,12 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { canRefundDish, canReverseCheckout, hasMenuPermission, hasPermission } from './permissions'
+import {
+  canRefundDish,
+  canReverseCheckout,
+  canTakeOffDish,
+  hasMenuPermission,
+  hasPermission,
+} from './permissions'
 import { useUserStore } from './user'
 
 beforeEach(() => {
@@ -30,6 +36,15 @@ test.each([
 ])('%s with %j', (role, stored, expected) => {
   signIn(role, stored)
   expect(answers()).toEqual(expected)
+})
+
+test.each([
+  ['refund_unserved', [true, false]],
+  ['refund_served', [false, true]],
+  ['delete_served_dish', [false, true]],
+])('at the till %s takes off waiting and served dishes: %j', (right, expected) => {
+  signIn('收银员', [right])
+  expect([false, true].map(canTakeOffDish)).toEqual(expected)
 })
 
 test('a list of menus alone decides about menus', () => {

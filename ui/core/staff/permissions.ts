@@ -30,6 +30,9 @@ export const canRefundDish = (served = false) =>
   served ? canRefundServedDish() : canRefundUnservedDish()
 export const canReverseCheckout = () => managerOr('reverse_checkout')
 export const canDeleteServedDish = () => managerOr('delete_served_dish')
+/** At the till either right goes for what was served: that to delete it there, or to return it. */
+export const canTakeOffDish = (served: boolean) =>
+  canRefundDish(served) || (served && canDeleteServedDish())
 export const canRefundBalance = () => hasPermission('balance_refund')
 export const canOrderDiscount = () => hasPermission('order_discount')
 export const canItemDiscount = () => hasPermission('item_discount')

@@ -20,7 +20,7 @@ const shortestCode = 8
 const breath = 300
 
 /** Between two characters. Nobody types on a button, so there a slow scanner shows too. */
-const longestPause = (target: Element) => (takesText(target) ? 40 : breath)
+const longestPause = (target: Element) => (takesText(target) ? 70 : breath)
 
 /** Held keys may type and move, but not act again. */
 function mayRepeat({ key, ctrlKey, altKey, metaKey }: KeyboardEvent, target: Element): boolean {

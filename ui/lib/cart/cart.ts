@@ -20,6 +20,7 @@ export interface CartState extends PricedCart {
   resumedUpdatedAt: string | null
   resumedOrderStatus: string | null
   resumedCustomerNo: string | null
+  resumedIsPlaced: boolean
   resumedFace: OrderFace | null
 }
 
@@ -29,6 +30,7 @@ export interface ResumedOrder {
   orderId: Id
   updatedAt: string | null
   orderStatus: string
+  isPlaced?: boolean
   /** The number that is called when the order is ready. */
   customerNo?: string | null
   orderTime?: string | null
@@ -89,6 +91,7 @@ export const emptyCart = (): CartState => ({
   resumedUpdatedAt: null,
   resumedOrderStatus: null,
   resumedCustomerNo: null,
+  resumedIsPlaced: false,
   resumedFace: null,
   keptAmounts: null,
   toldReduction: null,

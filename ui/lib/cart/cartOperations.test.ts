@@ -31,8 +31,8 @@ import { packCart, unpackCart } from './savedCart'
 const dish: Dish = { id: '9007199254740993', name: '酸菜鱼', price: 68, status: 1 }
 const line = (values: Partial<CartLine> = {}) => dishLine(dish, values)
 const cartWith = (values: Partial<CartState>): CartState => ({ ...emptyCart(), ...values })
-const manager = { deleteServed: true, give: true }
-const clerk = { deleteServed: false, give: false }
+const manager = { takeOff: () => true, give: true }
+const clerk = { takeOff: () => false, give: false }
 
 describe('adding a dish', () => {
   const spicy = { selections: { 3: [31] }, finalPrice: 72, specText: '辣度: 特辣' }
@@ -136,11 +136,24 @@ describe('combos', () => {
 })
 
 test('less of a served dish needs the right to remove it', () => {
-  const served = line({ quantity: 2, serving_status: 1 })
+  const served = line({ order_item_id: 5, quantity: 2, serving_status: 1 })
   const cart = cartWith({ cartItems: [served] })
   expect(setQuantity(cart, served, 1, clerk)).toBe('删除已上菜的菜品需要店长及以上权限')
   expect(setQuantity(cart, served, 0.1 + 0.2, manager)).toBeNull()
   expect(served.quantity).toBe(0.3)
+})
+
+test.each<[string, boolean, Partial<CartLine>, number, string | null]>([
+  ['less of a placed dish', true, { quantity: 2 }, 1, '您没有未上菜退菜权限'],
+  ['a smaller weight', true, { is_weight: 1, quantity: 0.5 }, 0.4, '您没有未上菜退菜权限'],
+  ['a placed gift', true, { is_gift: 1, quantity: 2 }, 1, '您没有未上菜退菜权限'],
+  ['what was added since', true, { is_weight: 1, ordered_quantity: 0.5, quantity: 0.8 }, 0.6, null],
+  ['a new dish', true, { order_item_id: undefined, quantity: 2 }, 1, null],
+  ['a dish that was only held', false, { quantity: 2 }, 1, null],
+])('the right to return: %s', (_, resumedIsPlaced, values, quantity, refusal) => {
+  const cart = cartWith({ resumedIsPlaced, cartItems: [line({ order_item_id: 5, ...values })] })
+  expect(setQuantity(cart, cart.cartItems[0], quantity, clerk)).toBe(refusal)
+  expect(cart.cartItems[0].quantity).toBe(refusal ? values.quantity : quantity)
 })
 
 test('more of a gift needs the right to give, less does not', () => {

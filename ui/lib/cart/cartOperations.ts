@@ -85,7 +85,41 @@ export function addTempDish(
 }
 
 export const needsServedRight = '删除已上菜的菜品需要店长及以上权限'
+const needsReturnRight = '您没有未上菜退菜权限'
 export const needsGiftRight = '您没有赠菜权限'
+
+/** The parts of an order's lines that a cart has no longer. */
+export const takenOff = <Line extends { id: Id; quantity: number }>(
+  ordered: Line[],
+  left: CartLine[],
+): { line: Line; quantity: number }[] =>
+  ordered
+    .map((line) => {
+      const kept = left.find(({ order_item_id }) => sameId(order_item_id, line.id))
+      return { line, quantity: roundQuantity(line.quantity - (kept?.quantity ?? 0)) }
+    })
+    .filter(({ quantity }) => quantity > 0)
+
+/**
+ * Why these lines of the cart may not shrink to what would be left of them, or null. What a placed
+ * order loses is returned, as at its table; what was only added in the cart is not.
+ */
+export function refuseTakingOff(
+  { resumedIsPlaced }: CartState,
+  lines: CartLine[],
+  left: CartLine[],
+  mayTakeOff: (served: boolean) => boolean,
+): string | null {
+  const ordered = lines.flatMap(({ order_item_id: id, quantity, ordered_quantity, ...line }) => {
+    if (id == null) return []
+    const known = Math.min(quantity, ordered_quantity ?? quantity)
+    return { id, quantity: known, isServed: line.serving_status === 1 }
+  })
+  const taken = takenOff(ordered, left)
+  if (taken.some(({ line }) => line.isServed) && !mayTakeOff(true)) return needsServedRight
+  const isReturn = resumedIsPlaced && taken.some(({ line }) => !line.isServed)
+  return isReturn && !mayTakeOff(false) ? needsReturnRight : null
+}
 
 /** The kitchen would never hear of more on a line that it has, so that becomes a line of its own. */
 function orderMore(cart: CartState, line: CartLine, quantity: number) {
@@ -99,20 +133,19 @@ function orderMore(cart: CartState, line: CartLine, quantity: number) {
 }
 
 /**
- * Sets a line's quantity, or says why not. Less of a served dish is as grave as removing it, and
- * more of a gift as giving one.
+ * Sets a line's quantity, or says why not. Less of a dish is as grave as removing it, and more of a
+ * gift as giving one.
  */
 export function setQuantity(
   cart: CartState,
   line: CartLine,
   quantity: number,
-  may: { deleteServed: boolean; give: boolean },
+  may: { takeOff: (served: boolean) => boolean; give: boolean },
 ): string | null {
   if (line.combo_group_id) return '套餐菜品不可单独修改数量，如需调整请整组移除后重新加点'
   if (!(quantity > 0)) return null
-  if (line.serving_status === 1 && quantity < line.quantity && !may.deleteServed) {
-    return needsServedRight
-  }
+  const refusal = refuseTakingOff(cart, [line], [{ ...line, quantity }], may.takeOff)
+  if (refusal) return refusal
   if (line.is_gift && quantity > line.quantity && !may.give) return needsGiftRight
   // The ticket of a placed order may still be printing, and mark its lines later.
   const isPlaced = line.order_item_id != null && cart.resumedOrderStatus === 'confirmed'

@@ -65,7 +65,7 @@ function giveDish(
     return present ? {} : { missing }
   }
   const line = lines.at(-1)
-  if (line) setQuantity(cart, line, line.quantity + more, { deleteServed: true, give: true })
+  if (line) setQuantity(cart, line, line.quantity + more, { takeOff: () => true, give: true })
   else {
     cart.cartItems.push(
       dishLine(dish, {

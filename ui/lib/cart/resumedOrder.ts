@@ -18,6 +18,7 @@ import { chargedTable } from '@/ui/lib/pricing/charges'
 import { storedDiscountFen, storedMarketingFen } from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
+import { TableStatus } from '@/ui/lib/tableState'
 import type { ResumedOrder } from './cart'
 
 const toCartLine = (line: StoredLine): CartLine => ({
@@ -90,6 +91,18 @@ export const readResumableOrders = (query: QueryRows, employeeId?: Id | null) =>
     employeeId === undefined ? [] : [employeeId],
   )
 
+/**
+ * Whether guests wait for the order's dishes or have them. When it is held again it looks like one
+ * that was never placed, but they still have their table, or the number that is called.
+ */
+export const wasPlaced = async (query: QueryRows, orderNo: string): Promise<boolean> =>
+  !!(await readRow(
+    query,
+    `SELECT 1 FROM orders WHERE order_no = ? AND (status = 'confirmed' OR customer_no <> ''
+       OR table_id IN (SELECT id FROM tables WHERE status = ${TableStatus.OCCUPIED}))`,
+    [orderNo],
+  ))
+
 /** The order as it stands now, or null when it is no longer open. */
 export async function readResumedOrder(query: QueryRows, id: Id): Promise<ResumedOrder | null> {
   // Before its lines, or a change made between the two reads would go unseen.
@@ -99,15 +112,17 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
     [id],
   )
   if (!order) return null
-  const [lines, table, member, frozenFees, marketingFen] = await Promise.all([
+  const [lines, table, member, frozenFees, marketingFen, isPlaced] = await Promise.all([
     readOrderLines(query, order.order_no),
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
     readCartMember(query, order.member_id),
     readFrozenFees(query, order.order_no),
     storedMarketingFen(query, order),
+    wasPlaced(query, order.order_no),
   ])
   return {
     ...toResumedOrder(order, lines, table ?? null, member),
+    isPlaced,
     frozenFees,
     reduction: isFreeOrder(order) ? 0 : toYuan(storedDiscountFen(order) + marketingFen),
   }

@@ -202,6 +202,7 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     resumedUpdatedAt: order.updatedAt ?? null,
     resumedOrderStatus: order.orderStatus,
     resumedCustomerNo: order.customerNo ?? null,
+    resumedIsPlaced: !!order.isPlaced,
     frozenFees: order.frozenFees ?? [],
   })
   if (!order.items.length) endWithLastDish(cart)

@@ -20,10 +20,10 @@ vi.mock('element-plus', () => {
   }
 })
 hearWarnings((message) => told.push(message))
-const may = vi.hoisted(() => ({ giveFree: true }))
+const may = vi.hoisted(() => ({ giveFree: true, takeOffServed: true }))
 vi.mock('@/ui/core/staff/permissions', () => ({
-  canDeleteServedDish: () => true,
   canFreeOrder: () => may.giveFree,
+  canTakeOffDish: (served: boolean) => !served || may.takeOffServed,
   hasPermission: () => true,
 }))
 
@@ -71,7 +71,7 @@ beforeEach(() => {
     VALUES (901, '满百减五', 'cash', 5, 100);
     INSERT INTO member_coupons (member_id, coupon_id) VALUES (901, 901)`)
   told.length = 0
-  may.giveFree = true
+  Object.assign(may, { giveFree: true, takeOffServed: true })
 })
 
 test('fees, gift and coupon follow the dishes', async () => {
@@ -180,6 +180,45 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
   await settle()
   expect(cart.resumedOrderNo).toBeNull()
   expect(cart.cartItems[0]).toEqual(dishLine(fish))
+})
+
+describe('a dish that is served while its order lies in the cart', () => {
+  const refusal = '删除已上菜的菜品需要店长及以上权限'
+
+  async function takeBack() {
+    db.exec(`INSERT INTO orders (id, order_no, status) VALUES (1, 'A1', 'confirmed');
+      INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
+        VALUES (5, 1, 'A1', 901, '酸菜鱼', 68, 1)`)
+    const cashier = await openPage()
+    cashier.applyResumedOrder((await readResumedOrder(dbQuery, 1))!)
+    await settle()
+    may.takeOffServed = false
+    return cashier
+  }
+
+  test('is not taken off by redo', async () => {
+    const { cart, canRedo, ...cashier } = await takeBack()
+    await cashier.removeCartLine(0)
+    await settle()
+    cashier.undo()
+    await cashier.markLineServed(0)
+    await settle()
+    cashier.redo()
+    expect(told.at(-1)).toBe(refusal)
+    expect([cart.cartItems.length, canRedo.value]).toEqual([1, true])
+    may.takeOffServed = true
+    cashier.redo()
+    expect(cart.cartItems).toEqual([])
+  })
+
+  test('counts as served when the page is opened again', async () => {
+    await takeBack()
+    db.exec('UPDATE order_items SET serving_status = 1')
+    const { cart, canUndo, removeCartLine } = await openPage()
+    await removeCartLine(0)
+    expect(told.at(-1)).toBe(refusal)
+    expect([cart.cartItems.length, canUndo.value]).toEqual([1, false])
+  })
 })
 
 test('an order taken back twice keeps its fees', async () => {

@@ -1,5 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { computed, nextTick, reactive, shallowReactive, shallowRef, toRaw, watch } from 'vue'
+import { sameId, type Id } from '@/common/id'
 import { formatAmount, yuanText } from '@/common/money'
 import { localNow } from '@/common/time'
 import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
@@ -7,7 +8,7 @@ import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { useHostEvent } from '@/ui/core/events'
 import { generateOrderNo } from '@/ui/core/orderNo'
-import { canDeleteServedDish, canFreeOrder, hasPermission } from '@/ui/core/staff/permissions'
+import { canFreeOrder, canTakeOffDish, hasPermission } from '@/ui/core/staff/permissions'
 import {
   beginNextOrder,
   emptyCart,
@@ -39,6 +40,7 @@ import { rereadAccount } from '@/ui/lib/members/members'
 import type { Combo, Dish } from '@/ui/lib/menu/dishes'
 import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import {
   computeCouponBlockReasons,
   meetsCouponThreshold,
@@ -46,7 +48,7 @@ import {
 } from '@/ui/lib/pricing/priceCart'
 import { beginningOf } from '@/ui/lib/pricing/pricedCart'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
-import { readOrder, serveLineStatement } from '@/ui/lib/tables/tableOrders'
+import { readOrder, serveLineStatement, servingState } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
 
 const orderStates: Record<string, string> = {
@@ -223,7 +225,7 @@ export function useCart(
     const refusal =
       (more > 0 && findShortage(line, more)) ||
       operations.setQuantity(cart, line, quantity, {
-        deleteServed: canDeleteServedDish(),
+        takeOff: canTakeOffDish,
         give: hasPermission('gift_dish'),
       })
     if (refusal) refuse(refusal)
@@ -242,9 +244,10 @@ export function useCart(
   async function removeCartLine(index: number) {
     const line = cart.cartItems[index]
     const lines = operations.linesRemovedWith(cart, line)
+    const refusal = operations.refuseTakingOff(cart, lines, [], canTakeOffDish)
+    if (refusal) return fail('', refusal)
     const served = lines.find(({ serving_status }) => serving_status === 1)
     if (served) {
-      if (!canDeleteServedDish()) return fail('', operations.needsServedRight)
       const question = `"${served.name}"已上菜，确定要删除吗？`
       if (!(await confirmAction(question, { title: '删除已上菜菜品' }))) return
     }
@@ -283,6 +286,18 @@ export function useCart(
     succeed('已设置免单')
   }
 
+  function noteServed(id: Id) {
+    keepServed(history, id)
+    const line = cart.cartItems.find(({ order_item_id }) => sameId(order_item_id, id))
+    if (line) line.serving_status = 1
+  }
+
+  /** Dishes are served while the cart is left, and taking them off needs another right then. */
+  async function followServing(orderNo: string) {
+    const lines = await readOrderLines(dbQuery, orderNo).catch(() => [])
+    for (const line of lines) if (servingState(line) === 'served') noteServed(line.id)
+  }
+
   async function markLineServed(index: number) {
     const line = cart.cartItems[index]
     const id = line.order_item_id
@@ -294,13 +309,18 @@ export function useCart(
       const reason = reply.success ? '该菜品已退或订单已变化，请重新取单' : reply.error
       return fail('上菜标记失败：', reason)
     }
-    keepServed(history, id)
-    line.serving_status = 1
+    noteServed(id)
     succeed('上菜成功')
   }
 
-  function restoreLines(lines: CartLine[] | null, notice: string) {
+  function restoreLines(step: typeof undoLines, stepBack: typeof undoLines, notice: string) {
+    const lines = step(history)
     if (!lines) return
+    const refusal = operations.refuseTakingOff(cart, cart.cartItems, lines, canTakeOffDish)
+    if (refusal) {
+      stepBack(history)
+      return refuse(refusal)
+    }
     cart.cartItems = lines
     succeed(notice)
     onEdited()
@@ -343,6 +363,7 @@ export function useCart(
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     if (!saved.cartItems.length) return followParty()
+    if (saved.resumedOrderNo) void followServing(saved.resumedOrderNo)
     // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
     const { startedAt, isAfterCut } = window.mensaro.process
     const isOld = isAfterCut && packedIn(text) !== startedAt
@@ -392,8 +413,8 @@ export function useCart(
       succeed(operations.selectTable(cart, table)),
     switchOrderMode: (mode: CartState['orderMode']) =>
       succeed(operations.switchOrderMode(cart, mode)),
-    undo: () => restoreLines(undoLines(history), '已撤销'),
-    redo: () => restoreLines(redoLines(history), '已重做'),
+    undo: () => restoreLines(undoLines, redoLines, '已撤销'),
+    redo: () => restoreLines(redoLines, undoLines, '已重做'),
     resetCart,
     applyResumedOrder,
     restoreCashierCache,

@@ -35,6 +35,12 @@ const order = (name: string, quantity = 1) =>
   cashier.addTempDish({ name, price: 10, quantity, remark: '' })
 const stored = () =>
   db.prepare('SELECT id, order_no FROM orders ORDER BY id').all<{ id: number; order_no: string }>()
+/** What the log has of returned dishes. */
+const returns = () =>
+  db
+    .prepare("SELECT details FROM operation_logs WHERE action = '退菜' AND type = 'fund'")
+    .all<{ details: string }>()
+    .map(({ details }) => details)
 const takeBack = async () =>
   cashier.applyResumedOrder((await readResumedOrder(dbQuery, stored()[0].id))!)
 
@@ -62,6 +68,13 @@ beforeEach(() => {
       },
     },
   })
+  useUserStore().userInfo = {
+    id: 1,
+    username: 'w',
+    name: '小王',
+    role: '服务员',
+    permissions: ['refund_unserved'],
+  }
   page = effectScope()
   cashier = page.run(() => useCart())!
   questions = 0
@@ -145,10 +158,13 @@ test.each(['is out', 'still prints'])(
 )
 
 test.each(['is out', 'still prints'])(
-  'what is taken off an order whose ticket %s is called off once, though the answer was lost',
+  'what is taken off an order whose ticket %s is called off and logged once, though the answer was lost',
   async (ticket) => {
     const orderNo = await placeAndTakeBack(3)
     if (ticket === 'is out') await Promise.all([letPrint(), ticketUnderWay(orderNo)])
+    // Nobody places an order and changes it twice within one second.
+    db.exec("UPDATE orders SET updated_at = 'earlier'")
+    await takeBack()
     cashier.setLineQuantity(0, 1)
     order('汤')
     loseAnswer()
@@ -165,8 +181,33 @@ test.each(['is out', 'still prints'])(
     await orders.placeOrder()
     await vi.waitFor(() => expect(kitchen).toHaveLength(5))
     expect(kitchen.slice(3).sort()).toEqual(['茶', '退菜通知 菜品：鱼 x1 菜品：汤 x1'])
+    expect(returns()).toEqual(
+      ['鱼 x2', '鱼 x1、汤 x1'].map(
+        (dishes) => `订单 ${orderNo} 退菜：${dishes}，原因：收银台修改了订单 (操作员: 小王)`,
+      ),
+    )
   },
 )
+
+test.each<[string, ('placeOrder' | 'holdOrder')[], number]>([
+  ['placed', ['placeOrder'], 1],
+  ['placed and held again', ['placeOrder', 'holdOrder'], 1],
+  ['only held', ['holdOrder'], 0],
+])('a smaller weight on an order that was %s', async (_, steps, entries) => {
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1');
+    INSERT INTO dishes (id, name, price, is_weight) VALUES (901, '鲈鱼', 68, 1)`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  cashier.addDishToCart({ dish: { id: 901, name: '鲈鱼', price: 68, status: 1, is_weight: 1 } })
+  for (const step of steps) {
+    await orders[step]()
+    await takeBack()
+  }
+  cashier.setLineQuantity(0, 0.6)
+  expect(returns()).toEqual([])
+  await orders.holdOrder()
+  expect(returns()).toHaveLength(entries)
+  if (entries) expect(returns()[0]).toContain('退菜：鲈鱼 x0.4，')
+})
 
 test('the kitchen hears nothing of an order that was only held', async () => {
   order('鱼')
@@ -179,12 +220,15 @@ test('the kitchen hears nothing of an order that was only held', async () => {
 })
 
 test('an order that was cleared leaves its amount and who did it, and one that stays nothing', async () => {
-  useUserStore().userInfo = { id: 1, username: 'w', name: '小王', role: '服务员', permissions: [] }
   const orderNo = await placeAndTakeBack()
   const entries = () =>
     db
       .prepare("SELECT employee_id, type, details FROM operation_logs WHERE action = '删除订单'")
       .all()
+  useUserStore().userInfo!.permissions = []
+  await orders.clearCart()
+  expect(told.at(-1)).toBe('您没有未上菜退菜权限')
+  useUserStore().userInfo!.permissions = ['refund_unserved']
   db.exec("UPDATE orders SET updated_at = 'elsewhere'")
   await orders.clearCart()
   expect([stored().length, entries()]).toEqual([1, []])

@@ -9,11 +9,11 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { autoPrintKitchenOrder, getKitchenPrinter } from '@/ui/core/printing/kitchenTickets'
 import { guestsOfOrder } from '@/ui/core/printing/orderData'
-import { canDeleteServedDish } from '@/ui/core/staff/permissions'
+import { canTakeOffDish } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorId, getCurrentUserId } from '@/ui/core/staff/user'
 import { storeOrderOnce } from '@/ui/core/storeOrder'
 import { announceTables } from '@/ui/core/tableChanges'
-import { needsServedRight } from '@/ui/lib/cart/cartOperations'
+import { refuseTakingOff } from '@/ui/lib/cart/cartOperations'
 import { holdsChanges } from '@/ui/lib/cart/orderFace'
 import { readLastOrder, reuseOrder } from '@/ui/lib/cart/reuseOrder'
 import {
@@ -165,9 +165,8 @@ export function useOpenOrders(
     exclusively('清空失败：', async () => {
       const orderNo = cart.resumedOrderNo
       if (!orderNo) return leaveOrder()
-      if (cart.cartItems.some((line) => line.serving_status === 1) && !canDeleteServedDish()) {
-        return fail('', needsServedRight)
-      }
+      const refusal = refuseTakingOff(cart, cart.cartItems, [], canTakeOffDish)
+      if (refusal) return fail('', refusal)
       const question = '当前订单已下单/挂单，清空将取消该订单。是否继续？'
       if (!(await confirmDeletion(orderNo, '清空', question, { title: '确认清空' }))) return
       isStoring.value = true
