@@ -13,6 +13,7 @@ import {
   readKnownDishes,
   ticketUnderWay,
 } from '@/ui/core/printing/kitchenTickets'
+import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
@@ -174,7 +175,10 @@ export const markServed = (line: StoredLine, reload: () => unknown) =>
     failure: '操作失败：',
     success: '已标记为上菜',
     log: logged('标记上菜', `订单 ${line.order_no}，菜品：${line.dish_name}`),
-    reload,
+    reload() {
+      void tellMissedTickets().catch(console.error)
+      return reload()
+    },
   })
 
 const ordersAt = ({ id }: CartTable, orders: OpenOrder[]) =>
