@@ -2,13 +2,15 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
+import { dbQuery } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
 import type { PrintedLine } from '@/ui/lib/printing/documents'
 import { dishText, noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitchenTicket'
 import { servingState, type LinePart } from '@/ui/lib/tables/tableOrders'
+import { readUnfinished } from '@/ui/lib/unfinishedWork'
 import {
   getKitchenPrinter,
   hasIdlePrinters,
@@ -99,11 +101,17 @@ const wholeLines = ({ lines }: KnownDishes): LinePart[] =>
  */
 async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeLines(known)) {
   await ticketUnderWay(orderNo)
+  const noted = await readUnfinished(dbQuery, 'kitchen_ticket')
+  const hasComeOut = ({ id }: StoredLine) =>
+    known.printing.includes(String(id)) && noted.every(({ key }) => key !== String(id))
   return parts.flatMap((part): LinePart[] => {
     const ofPart = ({ id }: { id?: Id }) => sameId(id, part.line.id)
     const line = known.lines.find(ofPart)
-    const received = line?.kitchen_printed ? line : known.sent.find(ofPart)
-    if (!line || !received) return []
+    if (!line) return []
+    const received = line.kitchen_printed
+      ? line
+      : (known.sent.find(ofPart) ?? (hasComeOut(line) && line))
+    if (!received) return []
     const quantity = roundQuantity(received.quantity - line.quantity + part.quantity)
     return quantity > 0 ? [{ line, quantity }] : []
   })

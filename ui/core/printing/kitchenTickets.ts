@@ -8,10 +8,11 @@ import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/o
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import {
-  forgetDoneDishes,
+  forgetDishes,
   markReceived,
   markSoldWithoutTicket,
   readMissedTickets,
+  type MissedTicket,
 } from '@/ui/lib/printing/missedTickets'
 import { marksFor } from '@/ui/lib/sql'
 import { isKitchenPrinterSql } from '@/ui/lib/unfinishedWork'
@@ -46,13 +47,15 @@ interface TicketQueue {
   /** What its tickets have brought to the kitchen. */
   sent: PrintedLine[]
 }
+/** Those of this window. */
 const tickets = new Map<string, TicketQueue>()
-
-/** The order's last ticket, for as long as it is printing or waits for its turn. */
-export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
 
 /** Held by the window that prints the order's ticket. */
 export const lockOf = (orderNo: string) => `kitchen ticket ${orderNo}`
+
+/** Ends once no ticket of the order prints or waits for its turn any more, in any window. */
+export const ticketUnderWay = (orderNo: string, signal?: AbortSignal): Promise<void> =>
+  navigator.locks.request(lockOf(orderNo), { mode: 'shared', signal }, () => {})
 
 /** The orders whose last ticket did not come out, as far as this window has tried. */
 export const failedHere = new Set<string>()
@@ -65,7 +68,7 @@ export function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
   const sent = tickets.get(orderNo)?.sent ?? []
   const ticket: Promise<KitchenResult> = navigator.locks
     .request(lockOf(orderNo), () => printTicket(orderNo, sent))
-    .finally(() => ticketUnderWay(orderNo) === ticket && tickets.delete(orderNo))
+    .finally(() => tickets.get(orderNo)?.last === ticket && tickets.delete(orderNo))
   tickets.set(orderNo, { last: ticket, sent })
   void ticket.then((result) => noteOutcome(orderNo, result))
   return ticket
@@ -84,10 +87,13 @@ export interface KnownDishes {
   lines: StoredLine[]
   /** Grows while a ticket prints that was under way then. */
   sent: PrintedLine[]
+  /** The ids of those on a ticket that prints, in any window. */
+  printing: string[]
 }
 
 export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => ({
   sent: tickets.get(orderNo)?.sent ?? [],
+  printing: await findPrintingDishes(),
   lines: (await readOrderLines(dbQuery, orderNo)).filter(isUnreturned),
 })
 
@@ -111,21 +117,22 @@ async function tellOfIdlePrinters(orderNo: string) {
 
 /** The kitchen knows of these dishes, by paper or by word, and is not to cook them again. */
 export async function receiveDishes(lineIds: Id[]) {
-  const reply = await dbTransaction([markReceived(lineIds), forgetDoneDishes])
+  const reply = await dbTransaction([markReceived(lineIds), forgetDishes(lineIds)])
   if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
 }
 
 /** The lock by which a ticket holds its dishes: they may go to another order while it prints. */
 const dishesLock = 'kitchen dishes '
 
-/** What is on record, and on no ticket that prints now, in any window. */
-export async function readWaitingTickets() {
+async function findPrintingDishes(): Promise<string[]> {
   const { held = [] } = await navigator.locks.query()
-  const printing = held.flatMap(({ name = '' }) =>
+  return held.flatMap(({ name = '' }) =>
     name.startsWith(dishesLock) ? name.slice(dishesLock.length).split(' ') : [],
   )
-  return readMissedTickets(dbQuery, printing)
 }
+
+/** What is on record, and on no ticket that prints now. */
+export const readWaitingTickets = async () => readMissedTickets(dbQuery, await findPrintingDishes())
 
 async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
   try {
@@ -140,52 +147,60 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
       console.error('获取订单信息失败')
       return { printed: false, reason: '订单信息缺失' }
     }
-    const tableNo = await getTableNumberByOrderNo(orderNo)
+    const order = stored.data
     const waiting = await readWaitingTickets()
     const ticket = waiting.find((each) => each.orderNo === orderNo)
     if (!ticket) return { skipped: true, reason: 'nothing-new' }
-    const { lineIds, remark } = ticket
-    const lines = await dbQuery<PrintedLine & { id: Id }>(
-      `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
-       LEFT JOIN dishes d ON d.id = oi.dish_id
-       LEFT JOIN dish_categories c ON c.id = d.category_id
-       WHERE oi.id IN (${marksFor(lineIds)}) ORDER BY oi.id`,
-      lineIds,
+    return await navigator.locks.request(dishesLock + ticket.lineIds.join(' '), () =>
+      sendTicket(printer, order, ticket, sent),
     )
-    if (!lines.success || lines.data.length === 0) {
-      console.error('获取订单明细失败')
-      return { printed: false, reason: '订单明细缺失' }
-    }
-
-    const template = await getDefaultTemplate('kitchen')
-    const customerNoLabel = await getCustomerNoLabel()
-    // The stored remark also holds what the office noted.
-    const order = { ...stored.data, table_no: tableNo, remark }
-    const html = generateKitchenHtml(order, lines.data, template, customerNoLabel, true)
-    log.debug('========== 厨房单打印内容 ==========', orderNo, html)
-    const orderData = await buildPrintOrderData(order, lines.data, {
-      tableName: tableNo,
-      customerNoLabel,
-    })
-    const copies = Number(parseTemplate(template).printCopies) || 1
-    const success = await navigator.locks.request(dishesLock + lineIds.join(' '), async () => {
-      const { success } = await printCopies(
-        copies,
-        { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
-        () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
-      )
-      if (success) await receiveDishes(lineIds)
-      return success
-    })
-    log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
-    if (!success) {
-      console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
-      return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
-    }
-    sent.push(...lines.data)
-    return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
     return { printed: false, reason: messageOf(error) }
   }
+}
+
+async function sendTicket(
+  printer: Printer,
+  stored: OrderToPrint,
+  { orderNo, lineIds, remark }: MissedTicket,
+  sent: PrintedLine[],
+): Promise<KitchenResult> {
+  const lines = await dbQuery<PrintedLine>(
+    `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
+     LEFT JOIN dishes d ON d.id = oi.dish_id
+     LEFT JOIN dish_categories c ON c.id = d.category_id
+     WHERE oi.id IN (${marksFor(lineIds)}) ORDER BY oi.id`,
+    lineIds,
+  )
+  if (!lines.success || lines.data.length === 0) {
+    console.error('获取订单明细失败')
+    return { printed: false, reason: '订单明细缺失' }
+  }
+
+  const tableNo = await getTableNumberByOrderNo(orderNo)
+  const template = await getDefaultTemplate('kitchen')
+  const customerNoLabel = await getCustomerNoLabel()
+  // The stored remark also holds what the office noted.
+  const order = { ...stored, table_no: tableNo, remark }
+  const html = generateKitchenHtml(order, lines.data, template, customerNoLabel, true)
+  log.debug('========== 厨房单打印内容 ==========', orderNo, html)
+  const orderData = await buildPrintOrderData(order, lines.data, {
+    tableName: tableNo,
+    customerNoLabel,
+  })
+  const copies = Number(parseTemplate(template).printCopies) || 1
+  const { success } = await printCopies(
+    copies,
+    { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
+    () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
+  )
+  log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
+  if (!success) {
+    console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
+    return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
+  }
+  sent.push(...lines.data)
+  await receiveDishes(lineIds)
+  return { printed: true }
 }

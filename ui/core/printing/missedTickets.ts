@@ -17,7 +17,9 @@ const BEGINS_WITHIN = 5000
 /** Those on record that are not printing now, in any window. */
 async function findMissedTickets(): Promise<MissedTicket[]> {
   const { held = [], pending = [] } = await navigator.locks.query()
-  const printing = new Set([...held, ...pending].map(({ name }) => name))
+  // Who only waits for a ticket holds its lock for a moment too, but shares it.
+  const tickets = [...held, ...pending].filter(({ mode }) => mode !== 'shared')
+  const printing = new Set(tickets.map(({ name }) => name))
   const now = Date.now()
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
   const begins = ({ orderNo, grownAt }: MissedTicket) =>

@@ -85,9 +85,14 @@ export const markSoldWithoutTicket = (orderNo: string) => ({
   params: [localNow(), orderNo],
 })
 
-/** Those that the kitchen has, and those that nobody waits for any more. */
-export const forgetDoneDishes: GuardedStatement = {
-  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_ticket' AND NOT EXISTS (
-          SELECT 1 FROM order_items AS i WHERE i.id = key AND ${isLackingSql}
-            AND EXISTS (SELECT 1 FROM orders WHERE order_no = i.order_no AND ${isWaitedForSql}))`,
-}
+/**
+ * With them goes what nobody has waited for since yesterday. Until then its record says of a dish
+ * whose line is gone that the kitchen never received it.
+ */
+export const forgetDishes = (lineIds: Id[]): GuardedStatement => ({
+  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_ticket' AND (key IN (${marksFor(lineIds)})
+          OR begun_at < datetime('now', 'localtime', '-1 day') AND NOT EXISTS (
+            SELECT 1 FROM order_items AS i WHERE i.id = key AND ${isLackingSql}
+              AND EXISTS (SELECT 1 FROM orders WHERE order_no = i.order_no AND ${isWaitedForSql})))`,
+  params: lineIds.map(String),
+})

@@ -10,6 +10,7 @@ import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import type { SqlRow } from '@/ui/lib/sql'
 import type { LinePart } from '@/ui/lib/tables/tableOrders'
+import { deleteOpenOrder } from '@/ui/pages/cashier/deleteOpenOrder'
 import { submitOrderDishRefund } from '@/ui/pages/orders/refundActions'
 import {
   markServed,
@@ -330,7 +331,8 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
   })
 
-  test('returned on the orders page while the ticket prints', async () => {
+  /** Fish for table A4, whose ticket prints in this window or another until it is let. */
+  async function printFish(printing: string) {
     const { dispatch } = window.mensaro.print
     let letPrint = () => {}
     const printed = new Promise<void>((resolve) => (letPrint = resolve))
@@ -339,12 +341,33 @@ describe('the kitchen hears of the dishes that it has under way', () => {
       return dispatch(job)
     })
     Object.assign(window.mensaro.print, { dispatch: sent })
-    await addFish('T')
+    if (printing === 'another') vi.resetModules()
+    const { submitAddDishes } = await import('./orderActions')
+    await submitAddDishes({}, 'T', [dishLine(fish)], [fish])
     await vi.waitUntil(() => sent.mock.calls.length)
-    await refundDishes('T', part(6, 1))
+    return letPrint
+  }
+
+  test.each(['this', 'another'])(
+    'returned on the orders page while %s window prints the ticket',
+    async (printing) => {
+      const letPrint = await printFish(printing)
+      await refundDishes('T', part(6, 1))
+      letPrint()
+      await vi.waitUntil(() => room.notices.length)
+      expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '桌台：A4', '菜品：鱼 x1'])
+    },
+  )
+
+  test('cleared while another window prints the ticket', async () => {
+    const letPrint = await printFish('another')
+    room.db.exec('UPDATE order_items SET kitchen_printed = 0 WHERE id = 5')
+    await deleteOpenOrder({ orderNo: 'T' }, [
+      { sql: `DELETE FROM order_items WHERE order_no = 'T'` },
+    ])
     letPrint()
     await vi.waitUntil(() => room.notices.length)
-    expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '桌台：A4', '菜品：鱼 x1'])
+    expect(room.notices[0][0]).toBe('删单通知')
   })
 
   test('and not of others', async () => {

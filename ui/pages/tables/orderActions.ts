@@ -1,4 +1,3 @@
-import { ElMessage } from 'element-plus'
 import { sameId, type Id } from '@/common/id'
 import { fenText, roundQuantity, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
@@ -246,11 +245,11 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
   return changeOrders('拆台', async () => {
     // A part that leaves while its ticket prints would not be marked with it, and cooked again.
     const divided = moves.filter(({ line, quantity }) => quantity < line.quantity)
-    const tickets = divided.flatMap(({ line }) => ticketUnderWay(line.order_no) ?? [])
-    if (tickets.length) {
-      const waiting = ElMessage.info({ message: '厨房单正在打印，打印结束后继续拆台', duration: 0 })
-      await Promise.all(tickets)
-      waiting.close()
+    const moment = AbortSignal.timeout(2000)
+    try {
+      await Promise.all(divided.map(({ line }) => ticketUnderWay(line.order_no, moment)))
+    } catch {
+      return refuse('厨房单正在打印，请稍后再拆台')
     }
     const split = {
       from: source,
