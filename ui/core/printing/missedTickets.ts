@@ -28,7 +28,8 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
   return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
 }
 
-const advice = '后厨可能没有收到以下菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示'
+const advise = (orders: number) =>
+  `后厨可能没有收到以下 ${orders} 单菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示`
 
 function describe({ guests, begunAt, dishes, remark }: MissedTicket): string {
   const time = begunAt.slice(begunAt.startsWith(getTodayLocalDate()) ? 11 : 5, 16)
@@ -46,7 +47,7 @@ export async function tellMissedTickets(): Promise<void> {
   warning?.close()
   warning = undefined
   if (!about) return
-  const text = [advice, ...missed.map(describe)].join('\n')
+  const text = [advise(missed.length), ...missed.map(describe)].join('\n')
   const remedy = { text: '全部重新打印', run: sendAgain }
   warning = { about, close: leaveToStaff(text, () => void haveTold(missed), remedy) }
 }

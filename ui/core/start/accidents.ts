@@ -109,6 +109,9 @@ const repeats = '[data-repeats], .el-pagination, .el-picker-panel'
 const heightOf = (target: Element) =>
   Number(target.closest<HTMLElement>('.el-overlay')?.style.zIndex ?? 0)
 
+/** Milliseconds in which a finger can't be stopped any more. */
+const reaction = 1000
+
 interface Tap {
   control: Element
   once: boolean
@@ -129,6 +132,24 @@ function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
   return isUncovered && control.matches(pressable)
 }
 
+/** Where the controls were before each of the last moves. */
+let moves: { at: number; places: Map<Element, DOMRect> }[] = []
+
+/** Called before something that comes or goes by itself moves what lies on the page. */
+export function noteMove(): void {
+  const now = performance.now()
+  const controls = [...document.querySelectorAll(pressable)]
+  const places = new Map(controls.map((control) => [control, control.getBoundingClientRect()]))
+  moves = [...moves.filter(({ at }) => now - at < reaction), { at: now, places }]
+}
+
+/** The finger was on its way to what stood there before. */
+const hasMovedUnder = ({ control, x, y, at }: Tap): boolean =>
+  moves.some((move) => {
+    const place = at - move.at < reaction && move.places.get(control)
+    return !!place && (x < place.left || x > place.right || y < place.top || y > place.bottom)
+  })
+
 function stopDoubleTaps() {
   let first: Tap | undefined
   let last = { taps: 0, at: 0 }
@@ -141,7 +162,7 @@ function stopDoubleTaps() {
     const control = target.closest(pressable) ?? target
     const once = control.matches(actsOnce) && !control.closest(repeats)
     const tap = { control, once, x, y, at, height: heightOf(target) }
-    if (first && missesItsAim(first, tap)) return swallow(event)
+    if (hasMovedUnder(tap) || (first && missesItsAim(first, tap))) return swallow(event)
 
     // The browser counts up to three, and then begins again.
     const isNear = first && Math.hypot(x - first.x, y - first.y) < 20
