@@ -28,6 +28,6 @@ export function memberSale(dishes: Dish[]) {
     },
     cartItems: dishes.map((dish) => dishLine(dish)),
     stockDeductions: dishes.map(({ id, name }) => ({ id, name, quantity: 1 })),
-    ...{ additionalFees: [], activityAttribution: [], stockForbid: false },
+    ...{ lineReductions: [], additionalFees: [], activityAttribution: [], stockForbid: false },
   })
 }

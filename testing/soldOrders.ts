@@ -57,7 +57,7 @@ export function openRefundStore(db: Connection = migratedDatabase()) {
         ...{ operatorId: 1, operatorName: '小王', tableId: 3, member: null, customerNo: null },
         ...{ originalAmount: 100, discountRate: 10, discountAmount: 0, wipeZero: 0, finalAmount },
         ...{ paymentMethod: 'cash', amountDue, finalReceived: amountDue, finalChange: 0 },
-        ...{ cartItems, additionalFees: [], activityAttribution: [] },
+        ...{ cartItems, lineReductions: [], additionalFees: [], activityAttribution: [] },
         ...{ stockDeductions: cartItems, stockForbid: true },
         ...values,
       }

@@ -246,14 +246,19 @@ test('what no money paid goes back too: a deposit is named in full, and points r
   await till.run(
     `INSERT INTO tables (id, number) VALUES (902, 'A02')`,
     `INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
-     VALUES (902, 902, '1', '2026-03-01', 88, 2)`,
+     VALUES (902, 902, '1', '2026-03-01', 88, 2), (903, 902, '1', '2026-03-01', 50, 2)`,
     `INSERT INTO orders (id, order_no, status, pay_method, original_amount, final_amount, order_time,
                          pay_time, reservation_id, member_id, points_used)
      SELECT 900 + n, 'N' || n, 'completed', 'cash', 88, IIF(n = 2, 88, 0), '${lastSecond}' || n,
             '${lastSecond}' || n, IIF(n = 2, 902, NULL), 901, IIF(n = 2, 0, 8800)
      FROM (SELECT 1 AS n UNION SELECT 2)`,
+    `INSERT INTO orders (id, order_no, status, pay_method, original_amount, final_amount,
+                         refunded_amount, order_time, pay_time, reservation_id)
+     VALUES (903, 'N3', 'partial_refunded', 'wechat', 124.5, 124.5, 74.5, '${lastSecond}1',
+             '${lastSecond}1', 903)`,
     `INSERT INTO payment_transactions (transaction_no, order_no, pay_method, trade_type, amount)
-     VALUES ('DEPAPPLY902', 'N2', 'cash', 'deposit_apply', 88)`,
+     VALUES ('DEPAPPLY902', 'N2', 'cash', 'deposit_apply', 88),
+            ('DEPAPPLY903', 'N3', 'cash', 'deposit_apply', 50)`,
     `INSERT INTO order_items (order_id, order_no, dish_name, price, quantity, subtotal, serving_status)
      VALUES (902, 'N2', '牛肉面', 88, 1, 88, 1)`,
   )
@@ -266,6 +271,12 @@ test('what no money paid goes back too: a deposit is named in full, and points r
   await fillRefund(null, inCash)
   await till.says('请确认已将现金 ¥88.00 退还给顾客')
   await confirmRefund('退款成功，请确保已退还现金 ¥88.00')
+
+  // The relay has paid its part back: nothing is left to ask it for.
+  await fillRefund(null, inCash)
+  await till.says('押金 ¥50.00 请按原收取方式（现金）另行退还')
+  expect(await till.app.page.$('[aria-label="反结账/退款"] ::-p-text(系统将自动)')).toBe(null)
+  await confirmRefund('退款成功，请确保已退还现金 ¥50.00')
 
   await till.press('退款')
   await till.says('已用的积分和优惠券将退回会员')

@@ -1,15 +1,19 @@
 import { expect, vi } from 'vitest'
 import type { Id } from '@/common/id'
-import { roundQuantity, toFen, toYuan } from '@/common/money'
+import { roundQuantity, toFen } from '@/common/money'
 import { formatLocalDateTime } from '@/common/time'
 import { runStatements } from '@/testing/database'
 import { dbQuery } from '@/ui/core/database'
+import { readStoredFees, sumFees } from '@/ui/lib/orders/fees'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
-import { computeItemsOriginalFen, computeOrderFeesFen } from '@/ui/lib/pricing/orderAmounts'
+import { computeItemsOriginalFen } from '@/ui/lib/pricing/orderAmounts'
 import { planDishRefund, refundableLines } from '@/ui/lib/refunds/dishRefund'
 import { valueFen } from '@/ui/lib/tables/tableOrders'
 import type { Store } from './store'
+
+/** The cashier rounds once, a stored order line by line. */
+const ROUNDING = 2
 
 interface Portion {
   id: Id
@@ -21,16 +25,41 @@ async function dishMoney({ rows }: Store, orderNo: string): Promise<number> {
   const [order] = rows<StoredOrder>(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)
   const originalFen = computeItemsOriginalFen(await readOrderLines(dbQuery, orderNo))
   if (!originalFen) return toFen(order.final_amount)
-  const feesFen = await computeOrderFeesFen(dbQuery, order, toYuan(originalFen))
+  const feesFen = toFen(sumFees(await readStoredFees(dbQuery, orderNo)))
   return Math.max(0, toFen(order.final_amount) - toFen(order.service_fee) - feesFen)
 }
 
+/** What the office may do between a sale and a return, which must not feel it. */
+const officeChanges = [
+  'UPDATE time_discounts SET status = 0',
+  'UPDATE time_discounts SET discount_rate = 0.3; UPDATE second_half_price SET discount_rate = 0.9',
+  `INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids)
+   VALUES ('新品', 0.4, 'dish', '[1, 4]')`,
+  `UPDATE time_discounts SET scope_type = 'dish', scope_ids = '[4]'; DELETE FROM second_half_price`,
+  'UPDATE members SET level_id = 5 - level_id',
+]
+
+/** What 抹零 and the rate say that they took off must not exceed what was taken off. */
+async function expectExplained(store: Store, orderNo: string) {
+  const [order] = store.rows<StoredOrder>(`SELECT * FROM orders WHERE order_no = '${orderNo}'`)
+  const dishes = toFen(order.original_amount) - (await dishMoney(store, orderNo))
+  expect(
+    dishes - toFen(order.discount_amount) - toFen(order.wipe_zero_amount),
+    `the promotions of order ${orderNo} after a return`,
+  ).toBeGreaterThanOrEqual(-ROUNDING)
+}
+
 /** What each portion would pay back for itself, were they returned in these turns. */
-async function tryReturns(store: Store, { order_no }: StoredOrder, turns: Portion[][]) {
+async function tryReturns(
+  store: Store,
+  { order_no }: StoredOrder,
+  turns: Portion[][],
+  officeChange = '',
+) {
   const { db, rows } = store
   const now = Date.now()
   const paidBack: number[] = []
-  db.exec('SAVEPOINT trial; UPDATE table_reservations SET deposit_paid = 0')
+  db.exec(`SAVEPOINT trial; UPDATE table_reservations SET deposit_paid = 0; ${officeChange}`)
   try {
     for (const turn of turns) {
       vi.setSystemTime(Date.now() + 1000)
@@ -45,6 +74,7 @@ async function tryReturns(store: Store, { order_no }: StoredOrder, turns: Portio
       const by = { operator_id: 1, operator_name: '老王', created_at }
       runStatements(db, (await planDishRefund(dbQuery, { order, lines, parts }, by)).statements)
       paidBack.push(before - (await dishMoney(store, order_no)))
+      await expectExplained(store, order_no)
     }
     const [{ final_amount }] = rows(`SELECT * FROM orders WHERE order_no = '${order_no}'`)
     expect(final_amount, `what order ${order_no} keeps without a dish`).toBe(0)
@@ -94,18 +124,20 @@ export async function dishesPayBackWhatTheyCost(store: Store) {
         store,
         order,
         shuffled.map((portion) => [portion]),
+        dice.pick(officeChanges),
       ),
     ].map((paidBack, list) =>
       lines.map(({ id }) => paidBack.filter((_, place) => lists[list][place].id === id)),
     )
 
     const what = `of order ${order.order_no} at ${order.final_amount}`
-    expect(second.map(sum), `the lines ${what}, returned in another order`).toEqual(first.map(sum))
+    expect(second.map(sum), `the lines ${what}, returned later and in another order`).toEqual(
+      first.map(sum),
+    )
     expect(whole, `the dishes ${what}, returned at once`).toBe(sum(first.map(sum)))
     lines.forEach((line, index) => {
       const cost = sum(first[index])
       expect(cost, `${line.dish_name} ${what}`).toBeLessThanOrEqual(
-        // The cashier rounds once, a stored order line by line.
         valueFen([{ line, quantity: line.quantity }]) + 1,
       )
       const [portion] = portions.filter(({ id }) => id === line.id)

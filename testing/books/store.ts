@@ -39,6 +39,8 @@ const fittings = `
   INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount) VALUES ('满减', 100, 12);
   INSERT INTO time_discounts (name, discount_rate, start_time, end_time, scope_type, scope_ids)
   VALUES ('夜宵', 0.85, '21:00', '23:59', 'all', '[]'), ('畅饮', 0.6, '17:00', '20:59', 'dish', '[3]');
+  INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids, member_levels)
+  VALUES ('贵宾价', 0.7, 'dish', '[4]', '[4]');
   INSERT INTO second_half_price (name, dish_ids) VALUES ('第二份半价', '[1]');
   INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value)
   VALUES ('满赠', 200, 'dish', '{"dish_id":3}');

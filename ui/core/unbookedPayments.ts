@@ -2,8 +2,8 @@ import { onScopeDispose } from 'vue'
 import { toFen, yuanText } from '@/common/money'
 import type { OnlinePayment } from '@/ui/lib/checkout/sale'
 import {
-  forgetAnsweredCharges,
   forgetCharge,
+  forgetEndedCharges,
   noteCharge,
   readUnbookedPayments,
   readUnfinishedCharges,
@@ -93,11 +93,7 @@ export function tellUnclear(outTradeNo: string, warning: string): void {
   standing.set(outTradeNo, '上一次付款码收款结果不明，请先核实是否已扣款')
 }
 
-async function tellUnclearCharges() {
-  for (const { outTradeNo, ...sale } of await readUnfinishedCharges(dbQuery))
-    chargedFor.set(outTradeNo, sale)
-  await dbTransaction([forgetAnsweredCharges])
-  const charges = await readUnfinishedCharges(dbQuery)
+function tellUnclearCharges(charges: Charge[]) {
   for (const [outTradeNo, close] of unclear) {
     if (charges.some((charge) => charge.outTradeNo === outTradeNo)) continue
     unclear.delete(outTradeNo)
@@ -117,9 +113,14 @@ async function tellUnclearCharges() {
 export async function tellForgottenPayments(): Promise<void> {
   await navigator.locks.request(openCheckout, { ifAvailable: true }, async (lock) => {
     if (!lock) return
-    // First, since some may have turned out to be paid.
-    await tellUnclearCharges()
-    for (const { amount, ...payment } of await readUnbookedPayments(dbQuery))
+    await dbTransaction([forgetEndedCharges])
+    const paid = await readUnbookedPayments(dbQuery)
+    const charges = await readUnfinishedCharges(dbQuery)
+    for (const { outTradeNo, ...sale } of charges) chargedFor.set(outTradeNo, sale)
+    const isPaid = (charge: Charge) =>
+      paid.some(({ outTradeNo }) => outTradeNo === charge.outTradeNo)
+    tellUnclearCharges(charges.filter((charge) => !isPaid(charge)))
+    for (const { amount, ...payment } of paid)
       if (!told.has(payment.outTradeNo)) tellUnbooked({ amount, payment })
   })
 }

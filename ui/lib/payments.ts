@@ -19,16 +19,18 @@ export const insertPayment = (
 export const noteSql = (key: string) => `IIF(json_valid(extra_data), extra_data ->> '${key}', NULL)`
 
 /** What guests have paid online in the last days, and neither a sale nor a person has settled. */
-export const readUnbookedPayments = (query: QueryRows) =>
-  readRows<{ outTradeNo: string; platformOrderNo: string; amount: number }>(
-    query,
-    `SELECT order_no AS outTradeNo, platform_order_no AS platformOrderNo, amount
+const unbookedSql = `
      FROM online_payment_orders
      WHERE status = 'success' AND error_msg IS NULL AND created_at >= datetime('now', '-3 days')
        AND order_no NOT IN (
          SELECT ${noteSql('out_trade_no')} FROM payment_transactions
          WHERE pay_time >= datetime('now', 'localtime', '-4 days')
-           AND ${noteSql('out_trade_no')} IS NOT NULL)`,
+           AND ${noteSql('out_trade_no')} IS NOT NULL)`
+
+export const readUnbookedPayments = (query: QueryRows) =>
+  readRows<{ outTradeNo: string; platformOrderNo: string; amount: number }>(
+    query,
+    `SELECT order_no AS outTradeNo, platform_order_no AS platformOrderNo, amount ${unbookedSql}`,
   )
 
 /** A payment code's charge under way. */
@@ -46,10 +48,11 @@ export const noteCharge = ({ outTradeNo, ...sale }: Charge) =>
 
 export const forgetCharge = (outTradeNo: string) => forgetUnfinished('pay_code', outTradeNo)
 
-/** Of these the payment's own record tells what became of them. */
-export const forgetAnsweredCharges = {
-  sql: `DELETE FROM unfinished_work WHERE kind = 'pay_code' AND EXISTS (
-          SELECT 1 FROM online_payment_orders WHERE order_no = key AND status <> 'pending')`,
+/** A charge is done with once it has failed or its payment is settled. */
+export const forgetEndedCharges = {
+  sql: `DELETE FROM unfinished_work WHERE kind = 'pay_code'
+          AND EXISTS (SELECT 1 FROM online_payment_orders WHERE order_no = key AND status <> 'pending')
+          AND key NOT IN (SELECT order_no ${unbookedSql})`,
 }
 
 export const readUnfinishedCharges = async (query: QueryRows): Promise<Charge[]> =>

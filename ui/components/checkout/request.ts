@@ -11,6 +11,8 @@ export interface CheckoutRequest {
   tableInfo: Pick<CartTable, 'id' | 'number'> | null
   memberInfo: CartMember | null
   cartItems: CartLine[]
+  /** What each line got for itself, and not as its part of the whole order's. */
+  lineReductions: number[]
   originalAmount: number
   /** Tenths. */
   discountRate: number

@@ -66,6 +66,7 @@ const open = (values: Partial<CheckoutRequest> = {}) =>
       tableInfo: null,
       memberInfo: null,
       cartItems: [dishLine({ id: 901, name: '酸菜鱼', price: 68.5 })],
+      lineReductions: [],
       originalAmount: 68.5,
       discountRate: 10,
       discountAmount: 0,

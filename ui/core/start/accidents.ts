@@ -112,6 +112,9 @@ const heightOf = (target: Element) =>
 /** Milliseconds in which a finger can't be stopped any more. */
 const reaction = 1000
 
+/** Lists that drop down and the keyboard on the screen lie above every dialog. */
+const neverCovered = '.el-popper, .keyboard'
+
 interface Tap {
   control: Element
   once: boolean
@@ -128,7 +131,7 @@ interface Tap {
 function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
   if (at - first.at >= 600 || Math.hypot(x - first.x, y - first.y) >= 60) return false
   if (height > first.height) return control.matches('.el-overlay > *')
-  const isUncovered = height < first.height && !control.closest(`${repeats}, .el-popper`)
+  const isUncovered = height < first.height && !control.closest(neverCovered)
   return isUncovered && control.matches(pressable)
 }
 

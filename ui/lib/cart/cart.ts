@@ -22,6 +22,8 @@ export interface CartState extends PricedCart {
   resumedCustomerNo: string | null
   resumedIsPlaced: boolean
   resumedFace: OrderFace | null
+  /** Nobody has decided anew whether the order is free, so its new dishes are not. */
+  isFreeAsTaken: boolean
 }
 
 /** An open order on its way back into the cart. */
@@ -70,6 +72,7 @@ const nothingGiven = () => ({
   discountRate: 10,
   wipeZeroAmount: 0,
   isFreeOrder: false,
+  isFreeAsTaken: false,
   selectedCoupon: null,
   pointsDeductionEnabled: false,
   fullGiftId: null,

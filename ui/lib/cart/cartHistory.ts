@@ -1,6 +1,5 @@
 import { sameId, type Id } from '@/common/id'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { asNewLine } from './cart'
 
 /** The states of the line list that undo and redo walk through. */
 interface CartHistory {
@@ -41,17 +40,11 @@ function moveTo(history: CartHistory, index: number): CartLine[] | null {
 export const undoLines = (history: CartHistory) => moveTo(history, history.index - 1)
 export const redoLines = (history: CartHistory) => moveTo(history, history.index + 1)
 
-function rewrite(history: CartHistory, change: (line: CartLine) => CartLine) {
+/** A served dish stays served, whatever step of the cart comes back. */
+export function keepServed(history: CartHistory, orderItemId: Id) {
+  const serve = (line: CartLine): CartLine =>
+    sameId(line.order_item_id, orderItemId) ? { ...line, serving_status: 1 } : line
   history.snapshots = history.snapshots.map((text) =>
-    JSON.stringify((JSON.parse(text) as CartLine[]).map(change)),
+    JSON.stringify((JSON.parse(text) as CartLine[]).map(serve)),
   )
 }
-
-/** A served dish stays served, whatever step of the cart comes back. */
-export const keepServed = (history: CartHistory, orderItemId: Id) =>
-  rewrite(history, (line) =>
-    sameId(line.order_item_id, orderItemId) ? { ...line, serving_status: 1 } : line,
-  )
-
-/** Lines that come back after their order was left are new: neither printed nor served. */
-export const forgetOrderOfLines = (history: CartHistory) => rewrite(history, asNewLine)

@@ -4,14 +4,7 @@ import type { Dish } from '@/ui/lib/menu/dishes'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { pricedCartKey } from '@/ui/lib/pricing/priceCart'
 import { beginNextOrder, emptyCart, endWithLastDish, type CartState } from './cart'
-import {
-  forgetOrderOfLines,
-  keepServed,
-  newHistory,
-  recordLines,
-  redoLines,
-  undoLines,
-} from './cartHistory'
+import { keepServed, newHistory, recordLines, redoLines, undoLines } from './cartHistory'
 import {
   addDish,
   addTempDish,
@@ -325,14 +318,13 @@ describe('undo', () => {
     expect(redoLines(history)).toBeNull()
   })
 
-  test('a served dish stays served, until its order is left', () => {
+  test('a served dish stays served', () => {
     const stored = line({ order_item_id: 5, serving_status: 0, kitchen_printed: 1 })
     const history = newHistory([stored])
     recordLines(history, [stored, line()])
     keepServed(history, 5)
     expect(undoLines(history)).toEqual([{ ...stored, serving_status: 1 }])
-    forgetOrderOfLines(history)
-    expect(redoLines(history)).toEqual([line(), line()])
+    expect(redoLines(history)).toEqual([{ ...stored, serving_status: 1 }, line()])
   })
 })
 

@@ -196,6 +196,7 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     discountRate: order.discountRate,
     wipeZeroAmount: order.wipeZero,
     isFreeOrder: !!order.isFreeOrder,
+    isFreeAsTaken: !!order.isFreeOrder,
     orderTime: order.orderTime ?? null,
     resumedOrderNo: order.orderNo,
     resumedOrderId: order.orderId,

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, test, vi } from 'vitest'
 import type { Connection, Row } from '@/host/db/connection'
 import { migratedDatabase, queryRowsOf, runStatements } from '@/testing/database'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
@@ -12,6 +12,8 @@ const now = '2026-03-01 12:30:05'
 const noodles = { id: 501, name: '牛肉面', price: 28 }
 // Head office gives ids above 2^53.
 const fish = { id: '9007199254740995', name: '清蒸鱼', price: 45.4, is_weight: 1 }
+
+const [cheap, dear] = [20, 80].map((price) => ({ ...noodles, price }))
 
 const line = (dish: typeof noodles | typeof fish, values: Partial<CartLine> = {}) =>
   dishLine(dish, values)
@@ -36,6 +38,7 @@ const sale = (values: Partial<Sale>): Sale => ({
   finalReceived: 30,
   finalChange: 2,
   cartItems: [line(noodles)],
+  lineReductions: [],
   additionalFees: [],
   activityAttribution: [],
   stockDeductions: [],
@@ -259,6 +262,46 @@ describe('a direct sale', () => {
       { type: 'consume', points: 108 },
       { type: 'gift', points: 113 },
     ])
+  })
+})
+
+describe('each line keeps what it cost the guest', () => {
+  const ofCombo = { combo_id: 1, combo_allow_marketing: 0 as const }
+  const fee = { fee_name: '茶位', fee_type: 'fixed', amount: 6 } as FeeRecord
+  test.each<[string, Partial<Sale>, number[]]>([
+    ['what the order got is shared by price', { finalAmount: 90 }, [18, 72]],
+    ['a line keeps its own reduction', { finalAmount: 50, lineReductions: [0, 40] }, [18, 32]],
+    [
+      'promotions cannot take off more than there is',
+      { finalAmount: 0, lineReductions: [0, 90] },
+      [0, 0],
+    ],
+    [
+      'a combo may stay out',
+      { cartItems: [line(cheap), line(dear, ofCombo)], finalAmount: 98 },
+      [18, 80],
+    ],
+    ['but not of 抹零', { wipeZero: 1, finalAmount: 99 }, [19.8, 79.2]],
+    [
+      'a gift costs nothing',
+      { cartItems: [line(cheap, { is_gift: 1 }), line(dear)], finalAmount: 80 },
+      [0, 80],
+    ],
+    [
+      'charges are no dishes',
+      { serviceFee: 20, additionalFees: [fee], finalAmount: 126 },
+      [20, 80],
+    ],
+    [
+      'points may pay for charges too',
+      { additionalFees: [fee], pointsDeduction: { amount: 103, points: 10300 }, finalAmount: 3 },
+      [0, 0],
+    ],
+    ['head office may have charged more', { finalAmount: 110 }, [22, 88]],
+  ])('%s', (_, values, paid) => {
+    checkout({ cartItems: [line(cheap), line(dear)], ...values })
+    const lines = all(`SELECT paid_amount FROM order_items WHERE order_no = 'N1' ORDER BY id`)
+    expect(lines.map((row) => row.paid_amount)).toEqual(paid)
   })
 })
 

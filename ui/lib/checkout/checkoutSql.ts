@@ -8,9 +8,17 @@ import { buildMemberSqls, buildPointsDeductSqls } from './member'
 import { buildOrderSqls } from './order'
 import { buildPaymentSqls } from './payments'
 import type { Sale } from './sale'
+import { sharePayment } from './sharePayment'
 import { buildStockSqls } from './stock'
 
-const served = 1
+/** What the guests have paid for has been served. */
+function writeLines(sale: Sale): GuardedStatement[] {
+  const paid = sharePayment(sale)
+  return buildCartItemStatements(sale.orderNo, sale.cartItems, (place) => ({
+    serving_status: 1,
+    paid_amount: paid[place],
+  }))
+}
 
 const buildActivitySqls = (sale: Sale): GuardedStatement[] =>
   sale.activityAttribution.map((share) =>
@@ -34,7 +42,7 @@ const buildActivitySqls = (sale: Sale): GuardedStatement[] =>
 export const buildCheckoutStatements = (sale: Sale): GuardedStatement[] => [
   ...buildOrderSqls(sale),
   ...buildPaymentSqls(sale),
-  ...buildCartItemStatements(sale.orderNo, sale.cartItems, served),
+  ...writeLines(sale),
   releaseTableOfOrder(sale.orderNo),
   ...buildMemberSqls(sale),
   ...buildPointsDeductSqls(sale),

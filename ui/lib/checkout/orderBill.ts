@@ -18,7 +18,6 @@ type BilledRow = Pick<OpenOrder, 'order_no' | 'remark' | 'discount_rate'> & Bill
 interface AfterSale {
   deposit: number | null
   returned_amount: number
-  has_shrunk: 0 | 1
 }
 
 /** The row of an order in any state as `composeBill` takes it, beside its unreturned lines. */
@@ -36,9 +35,7 @@ export async function readBilledOrder(query: QueryRows, order: BilledRow): Promi
       query,
       `SELECT ${returnedSql()} AS returned_amount,
          (SELECT SUM(amount) FROM payment_transactions
-          WHERE order_no = o.order_no AND trade_type = 'deposit_apply') AS deposit,
-         EXISTS (SELECT 1 FROM order_items
-                 WHERE order_no = o.order_no AND refund_time >= o.pay_time) AS has_shrunk
+          WHERE order_no = o.order_no AND trade_type = 'deposit_apply') AS deposit
        FROM orders o WHERE order_no = ?`,
       [orderNo],
     ),
@@ -51,7 +48,7 @@ export async function readBilledOrder(query: QueryRows, order: BilledRow): Promi
     deposit_excess: excess,
     returned_amount: afterSale?.returned_amount,
     // A dish returned after the payment has shrunk what promotions and points gave.
-    ...(afterSale?.has_shrunk ? { points_deduction_amount: 0 } : billedPromotions(shares)),
+    ...(afterSale?.returned_amount ? { points_deduction_amount: 0 } : billedPromotions(shares)),
   }
 }
 

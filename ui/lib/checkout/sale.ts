@@ -45,6 +45,8 @@ export interface Sale {
   deposit?: AppliedDeposit | null
 
   cartItems: CartLine[]
+  /** What each line got for itself, or nothing; the order's other reductions are shared by price. */
+  lineReductions: number[]
   additionalFees: FeeRecord[]
   activityAttribution: Attribution[]
   pointsDeduction?: { amount: number; points: number } | null

@@ -35,14 +35,9 @@ export interface OpenOrder {
 export const isOnlineOrder = ({ remark }: Partial<Pick<OpenOrder, 'remark'>>): boolean =>
   !!remark?.startsWith('[在线')
 
-/** An open order that was given away, and at whose table nothing was ordered since that is paid for. */
-export const isFreeOrder = ({
-  pay_method,
-  final_amount,
-}: {
-  pay_method?: string | null
-  final_amount?: number | null
-}): boolean => pay_method === 'free' && !final_amount
+/** An open order that was given away, as it is: dishes that join it are paid for, and end that. */
+export const isFreeOrder = ({ pay_method }: { pay_method?: string | null }): boolean =>
+  pay_method === 'free'
 
 /** A row of `order_items` with the unit of its dish. */
 export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'spec_text'> {
@@ -57,6 +52,11 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   /** What the checkout took from the stock for it, and what refunds have put back. */
   stock_deducted?: number
   stock_restored?: number
+  /**
+   * Yuan that the guest paid for it at the sale, which alone writes it; whole fen until a part
+   * leaves the line with its exact share.
+   */
+  paid_amount?: number | null
 }
 
 export const isUnreturned = (line: StoredLine): boolean =>

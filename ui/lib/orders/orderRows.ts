@@ -33,7 +33,7 @@ const editedColumns = ({ price, quantity, discount_rate, is_gift }: CartLine) =>
 export const insertOrderLine = (
   orderNo: string,
   line: CartLine,
-  otherColumns?: SqlRow | null,
+  otherColumns?: SqlRow,
 ): GuardedStatement =>
   insertInto('order_items', {
     order_id: orderIdOf(orderNo),
@@ -64,18 +64,18 @@ export const insertOrderLine = (
 export function buildCartItemStatements(
   orderNo: string,
   lines: CartLine[],
-  servingStatus?: number,
+  /** Beside those that come from the cart, by the line's place there. */
+  otherColumns: (place: number) => SqlRow = () => ({}),
 ): GuardedStatement[] {
   const kept = lines.flatMap((line) => line.order_item_id ?? [])
   const ofOrder = `order_no = ? AND ${isLiveLineSql}`
-  const served = servingStatus === undefined ? null : { serving_status: servingStatus }
-  const write = (line: CartLine): GuardedStatement =>
+  const write = (line: CartLine, place: number): GuardedStatement =>
     line.order_item_id == null
-      ? insertOrderLine(orderNo, line, served)
+      ? insertOrderLine(orderNo, line, otherColumns(place))
       : mustChangeRow(
           updateRows(
             'order_items',
-            { ...editedColumns(line), ...served },
+            { ...editedColumns(line), ...otherColumns(place) },
             { sql: `${ofOrder} AND id = ?`, params: [orderNo, line.order_item_id] },
           ),
           takenMessage,

@@ -1,7 +1,10 @@
 import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { stackReductions } from '@/ui/lib/marketing/stacking'
+import { readCartMember } from '@/ui/lib/members/members'
+import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
+import { toTenths } from '@/ui/lib/orders/orderRows'
 import {
   isLeft,
   orderDiscountFen,
@@ -11,10 +14,53 @@ import {
   type AmountLine,
   type AmountOrder,
 } from './orderAmounts'
-import { asCartLine, readReductions } from './orderReductions'
+import { reduceDishes } from './priceCart'
+import { beginningOf } from './pricedCart'
+import { loadAllActivities } from './pricingRules'
 
 /** An order's amounts were rounded one by one, the cashier's reduction once. */
 const ROUNDING = 2
+
+/** A stored line as the cashier's cart holds it. */
+const asCartLine = (line: AmountLine) => ({
+  ...line,
+  id: line.dish_id ?? 0,
+  category_id: line.category_id ?? null,
+})
+
+/** What the cashier would take off some dishes of this order, were it taken back with them. */
+async function readReductions(query: QueryRows, order: AmountOrder) {
+  const orderTime = order.order_time ?? null
+  const [promotions, currentMember] = await Promise.all([
+    loadAllActivities(query, beginningOf({ orderTime })),
+    readCartMember(query, order.member_id ?? null),
+  ])
+  const discountRate = toTenths(order.discount_rate)
+  return (cartItems: Parameters<typeof reduceDishes>[0]['cartItems']) =>
+    reduceDishes(
+      { cartItems, currentMember, discountRate, selectedCoupon: null, orderTime },
+      promotions,
+    )
+}
+
+/** Whether an order was sold elsewhere, or before these promotions were made. */
+const hasOtherPromotions = (order: AmountOrder, unexplainedFen: number): boolean =>
+  isOnlineOrder(order) || unexplainedFen < -ROUNDING
+
+/** What each line of an open order got for itself; none where the order had other promotions. */
+export async function readLineReductions(
+  query: QueryRows,
+  order: AmountOrder,
+  lines: CartLine[],
+): Promise<number[]> {
+  const [reduce, marketingFen] = await Promise.all([
+    readReductions(query, order),
+    storedMarketingFen(query, order),
+  ])
+  const { discountAmount, lineReductions } = reduce(lines)
+  const unexplainedFen = storedDiscountFen(order) + marketingFen - toFen(discountAmount)
+  return hasOtherPromotions(order, unexplainedFen) ? [] : lineReductions
+}
 
 /**
  * The promotion reduction of an open order whose dishes become others, in fen. Reductions of single
@@ -39,8 +85,7 @@ export async function reduceChangedOrder(
   const share = oldFen > 0 ? Math.min(1, originalFen / oldFen) : 0
   const marketingFen = await storedMarketingFen(query, order)
   const unexplainedFen = storedDiscountFen(order) + marketingFen - toFen(had.discountAmount)
-  // Sold elsewhere, or before these promotions were made.
-  if (isOnlineOrder(order) || unexplainedFen < -ROUNDING) {
+  if (hasOtherPromotions(order, unexplainedFen)) {
     const keptFen = Math.round(marketingFen * share)
     return { keptFen, leavingFen: marketingFen - keptFen, cashierFen }
   }

@@ -5,6 +5,7 @@ import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { computeOrderAdditionalFees, readStoredFees, sumFees } from '@/ui/lib/orders/fees'
 import { lineSubtotalFen, thousandths } from '@/ui/lib/orders/lineAmounts'
+import { isFreeOrder } from '@/ui/lib/orders/openOrder'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
 
@@ -136,13 +137,9 @@ export const storedDiscountFen = (order: AmountOrder): number =>
  */
 export function computeMarketingFen(order: AmountOrder, feesFen = 0): number {
   const original = toFen(order.original_amount)
-  const unreduced =
-    original -
-    storedDiscountFen(order) -
-    toFen(order.wipe_zero_amount) +
-    toFen(order.service_fee) +
-    feesFen
-  return Math.max(0, Math.min(original, unreduced - toFen(order.final_amount)))
+  const dishes = original - storedDiscountFen(order) - toFen(order.wipe_zero_amount)
+  const fees = isFreeOrder(order) ? 0 : toFen(order.service_fee) + feesFen
+  return Math.max(0, Math.min(original, dishes + fees - toFen(order.final_amount)))
 }
 
 /** An order's additional fees at the given subtotal in yuan, by default its stored one. */
@@ -158,9 +155,11 @@ export const computeOrderFees = (
     peopleCount: order.guest_count || 1,
   })
 
-/** Those that an open order owes: placed without any, it is not charged what came since. */
-export const readChargedFees = async (query: QueryRows, order: AmountOrder) =>
-  (await readStoredFees(query, order.order_no)).length ? computeOrderFees(query, order) : []
+/** Those that an order owes: placed without any, it is not charged what came since. */
+export const readChargedFees = async (query: QueryRows, order: AmountOrder, subtotal?: number) =>
+  (await readStoredFees(query, order.order_no)).length
+    ? computeOrderFees(query, order, subtotal)
+    : []
 
 export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrderFees>) =>
   toFen(sumFees(await computeOrderFees(...order)))
@@ -182,6 +181,7 @@ export function buildOrderAmountUpdate({
   serviceFeeFen = 0,
   marketingFen = 0,
   feesFen = 0,
+  isFree = false,
   now,
   originalFromDb = false,
   updatedAt,
@@ -196,6 +196,8 @@ export function buildOrderAmountUpdate({
   serviceFeeFen?: number
   marketingFen?: number
   feesFen?: number
+  /** It owes nothing, though its fees stay on record. */
+  isFree?: boolean
   now: string
   originalFromDb?: boolean
   /** That of the order as it was read: changed since, it must be left alone. */
@@ -207,8 +209,12 @@ export function buildOrderAmountUpdate({
           SET original_amount = sums.original / 100.0,
               discount_amount = sums.discount / 100.0,
               service_fee = ? / 100.0,
-              final_amount = (MAX(0, sums.original - sums.discount - ? - MIN(?, sums.original))
-                + ?) / 100.0,
+              final_amount = ${
+                isFree
+                  ? '0'
+                  : '(MAX(0, sums.original - sums.discount - ? - MIN(?, sums.original)) + ?) / 100.0'
+              },
+              pay_method = ${isFree ? "'free'" : "NULLIF(pay_method, 'free')"},
               updated_at = ?
           FROM (SELECT original, (eligible * ? + 500) / 1000 AS discount
                 FROM (${originalFromDb ? storedSumsSql : 'SELECT ? AS original, ? AS eligible'})
@@ -216,9 +222,7 @@ export function buildOrderAmountUpdate({
           WHERE order_no = ? AND ${isOpenSql}${updatedAt === undefined ? '' : ' AND updated_at IS ?'}`,
     params: [
       serviceFeeFen,
-      wipeZeroFen,
-      Math.max(0, marketingFen),
-      serviceFeeFen + feesFen,
+      ...(isFree ? [] : [wipeZeroFen, Math.max(0, marketingFen), serviceFeeFen + feesFen]),
       now,
       1000 - permille(discountRate),
       ...(originalFromDb ? [orderNo] : [newOriginalFen, Math.min(eligibleFen, newOriginalFen)]),

@@ -207,6 +207,29 @@ test.each<[string, Partial<CartLine>[], number, number]>([
   expect(price({ cartItems: lines.map(line) }, rules).finalAmount).toBe(due)
 })
 
+test.each([
+  ['all units of a pair share it', 10, [25, 25, 40]],
+  ['none where the order’s rate takes more', 5, [0, 0, 0]],
+])('each line knows its own reduction: %s', (_, discountRate, amounts) => {
+  const lines = [{ id: 1 }, { id: 1 }, { id: 2, quantity: 2 }].map(line)
+  const rules = {
+    secondHalfActivities: [secondHalf({ category_ids: '[]', dish_ids: '[1]' })],
+    timeDiscounts: [timeDiscount({ scope_type: 'dish', scope_ids: '[2]' })],
+  }
+  const { lineReductions } = price({ cartItems: lines, discountRate }, rules)
+  expect(lineReductions.map((amount) => Math.round(amount))).toEqual(amounts)
+})
+
+test('a member day is for the dishes that it reaches', () => {
+  const cartItems = [{ id: 1 }, { id: 1, discount_rate: 9 }, { id: 2 }].map(line)
+  const memberDayActivities = [
+    memberDay({ discount_type: 'rate', discount_value: 0.5, scope_type: 'dish', scope_ids: '[1]' }),
+  ]
+  expect(price({ cartItems, currentMember: member }, { memberDayActivities })).toMatchObject({
+    lineReductions: [50, 0, 0],
+  })
+})
+
 test('a member day takes a fixed amount once, and only with a member of its level', () => {
   const rules = {
     memberDayActivities: [

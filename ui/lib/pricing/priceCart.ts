@@ -1,5 +1,5 @@
 import { sameId, type Id } from '@/common/id'
-import { formatAmount, roundQuantity, roundTo } from '@/common/money'
+import { formatAmount, roundQuantity, roundTo, toFen } from '@/common/money'
 import { attributeDiscount, type Share } from '@/ui/lib/marketing/attribution'
 import {
   atLeast,
@@ -63,10 +63,9 @@ export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount
 
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
-/** What a promotion takes off dishes of its own. Every other promotion is for the whole order. */
-export interface DishReduction {
-  type: 'timediscount' | 'secondhalf'
-  activity: TimeDiscount | SecondHalfActivity
+/** What a promotion takes off the dishes that it is for. */
+interface DishReduction {
+  activity: TimeDiscount | SecondHalfActivity | MemberDayActivity
   amount: number
   /** The lines that share it, by what they would cost without it. */
   lines: { line: PricedLine; worth: number }[]
@@ -74,6 +73,17 @@ export interface DishReduction {
 
 const sumReductions = (reductions: DishReduction[]): number =>
   reductions.reduce((sum, { amount }) => sum + amount, 0)
+
+function shareByLine(lines: PricedLine[], reductions: DishReduction[]): number[] {
+  const shares = new Map<PricedLine, number>()
+  for (const { amount, lines: sharing } of reductions) {
+    const whole = sharing.reduce((sum, { worth }) => sum + worth, 0) || 1
+    for (const { line, worth } of sharing) {
+      shares.set(line, (shares.get(line) ?? 0) + (amount * worth) / whole)
+    }
+  }
+  return lines.map((line) => shares.get(line) ?? 0)
+}
 
 function shareByActivity(reductions: DishReduction[]): Map<string, Share> {
   const shares = new Map<string, Share>()
@@ -91,7 +101,7 @@ const reduceByTime = (lines: PricedLine[], timeDiscountOf: TimeDiscountOf): Dish
     if (!activity) return []
     const worth = line.price * line.quantity
     const amount = offCoefficient(worth, activity.discount_rate)
-    return [{ type: 'timediscount', activity, amount, lines: [{ line, worth }] }]
+    return [{ activity, amount, lines: [{ line, worth }] }]
   })
 
 /**
@@ -131,17 +141,22 @@ function reduceSecondHalves(
       amount += unit.off * reduced
       left -= reduced
     }
-    return [{ type: 'secondhalf', activity, amount, lines: units }]
+    return [{ activity, amount, lines: units }]
   })
 }
 
-function memberDayAmount(activity: MemberDayActivity, lines: PricedLine[]): number {
+function reduceByMemberDay(activity: MemberDayActivity, lines: PricedLine[]): DishReduction[] {
   const inScope = memberDayScope(activity)
-  const reached = lines.filter((line) => inScope(line.id, line.category_id))
-  if (!reached.length) return 0
-  if (activity.discount_type !== 'rate') return Number(activity.discount_value)
-  const amount = reached.reduce((sum, line) => sum + line.price * line.quantity, 0)
-  return offCoefficient(amount, activity.discount_value)
+  const reached = lines
+    .filter((line) => inScope(line.id, line.category_id))
+    .map((line) => ({ line, worth: line.price * line.quantity }))
+  if (!reached.length) return []
+  const worth = reached.reduce((sum, each) => sum + each.worth, 0)
+  const amount =
+    activity.discount_type === 'rate'
+      ? offCoefficient(worth, activity.discount_value)
+      : Number(activity.discount_value)
+  return [{ activity, amount, lines: reached }]
 }
 
 /** Why a coupon would change nothing if it were chosen, by coupon id. */
@@ -237,11 +252,11 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     member,
     rules.memberLevels,
   )
-  const memberDayDiscountAmount = matchedMemberDayActivity
-    ? memberDayAmount(matchedMemberDayActivity, fullPriceLines)
-    : 0
-  const dishReductions = [...timeDiscounts, ...secondHalves]
-  const ofDishes = sumReductions(dishReductions)
+  const memberDay = matchedMemberDayActivity
+    ? reduceByMemberDay(matchedMemberDayActivity, fullPriceLines)
+    : []
+  const memberDayDiscountAmount = sumReductions(memberDay)
+  const ofDishes = sumReductions([...timeDiscounts, ...secondHalves])
 
   const secondHalfPairsByActivity = shareByActivity(secondHalves)
 
@@ -272,7 +287,11 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     timeDiscountAmount: sumReductions(timeDiscounts),
     secondHalfDiscountAmount: sumReductions(secondHalves),
     secondHalfPairsByActivity,
-    dishReductions,
+    /** What each line got for itself. */
+    lineReductions: shareByLine(
+      lines,
+      stacked.promotionsLose ? [] : [...timeDiscounts, ...secondHalves, ...memberDay],
+    ),
     /** What single dishes get, and what the promotions give beyond it to the order as a whole. */
     ofDishes,
     ofWholeOrder: Math.max(0, promotions - ofDishes),
@@ -320,6 +339,21 @@ export const reductionAsTold = (cart: PricedCart, amount: number): ToldReduction
   discountRate: cart.discountRate,
   dishes: paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
 })
+
+/** What a free order that was taken back still gives once dishes have joined it, or null before. */
+export function givenAway(cart: PricedCart): ToldReduction | null {
+  const given = cart.cartItems
+    .filter((line) => line.order_item_id != null)
+    .map((line) => ({
+      ...line,
+      quantity: Math.min(line.quantity, line.ordered_quantity ?? line.quantity),
+    }))
+  const stored = { ...cart, cartItems: given }
+  const amount = sumAmounts(paidDishes(stored))
+  const joined = sumAmounts(paidDishes(cart)) - amount
+  if (toFen(joined) <= 0) return null
+  return reductionAsTold(stored, amount + offTenths(joined, cart.discountRate))
+}
 
 function toldReductionOf(cart: PricedCart): number {
   const { toldReduction: told } = cart

@@ -24,6 +24,8 @@ interface Repricing {
   joiningFen?: number
   /** Where it takes over others than it has stored. */
   charges?: Charges
+  /** Whether it was given away with all of these lines. */
+  isFree?: boolean
   now: string
   errorMessage: string
 }
@@ -36,7 +38,7 @@ interface Repricing {
 export async function repriceOrder(
   query: QueryRows,
   order: AmountOrder,
-  { stored, lines, joiningFen = 0, charges, ...update }: Repricing,
+  { stored, lines, joiningFen = 0, charges, isFree = isFreeOrder(order), ...update }: Repricing,
 ): Promise<{ dueFen: number; leavingFen: number; statements: GuardedStatement[] }> {
   const { order_no, guest_count } = order
   const left = lines.filter(isLeft)
@@ -54,10 +56,9 @@ export async function repriceOrder(
   const serviceFeeFen = isOnlineOrder(order)
     ? toFen(order.service_fee)
     : toFen(roomFee(table, hasCombo, toYuan(dishesFen)))
-  // A free order owes nothing, though its room's fee stays on record.
-  const feesFen = isFreeOrder(order) && !dishesFen ? -serviceFeeFen : toFen(sumFees(fees))
+  const feesFen = toFen(sumFees(fees))
   return {
-    dueFen: dishesFen + serviceFeeFen + feesFen,
+    dueFen: isFree ? 0 : dishesFen + serviceFeeFen + feesFen,
     leavingFen,
     statements: [
       buildOrderAmountUpdate({
@@ -70,6 +71,7 @@ export async function repriceOrder(
         marketingFen,
         serviceFeeFen,
         feesFen,
+        isFree,
       }),
       ...(charges?.fees ?? []).map(({ fee_config_id, config_amount }) =>
         updateRows(

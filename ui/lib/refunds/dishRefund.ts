@@ -1,15 +1,17 @@
-import { toFen, toYuan } from '@/common/money'
+import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
-import type { FeeRecord } from '@/ui/lib/orders/fees'
-import { isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { readStoredFees, sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
+import { isOnlineOrder, isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import {
   computeItemsOriginalFen,
-  computeOrderFees,
   orderDiscountFen,
+  readChargedFees,
 } from '@/ui/lib/pricing/orderAmounts'
+import { readRow } from '@/ui/lib/read'
+import { grossSql } from '@/ui/lib/reports/revenue'
 import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { buildReturnStatements, recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import { copyPart, linesLeft, takeFromLine, type LinePart } from '@/ui/lib/tables/tableOrders'
@@ -26,7 +28,6 @@ import {
 } from './member'
 import { paidLeftFen, readAppliedDeposit, refuseExcess, type AppliedDeposit } from './orderRefund'
 import { bookRefund, isPaidOnline, refundedBy, unchangedOrder, type Reversal } from './refundRows'
-import { readSoldBill } from './soldBill'
 import { buildStockRestoreOps, planRestock } from './stock'
 
 export const takesDishesBack = ({ status }: StoredOrder): boolean =>
@@ -72,23 +73,49 @@ async function readRefusal(query: QueryRows, dishRefund: DishRefund, refundFen: 
   return refuseDishes(dishRefund, deposit) ?? refuseExcess(order, refundFen, deposit)
 }
 
+/** What lines cost, less the parts that left them; a half fen has gone with these. */
+const sumPaidFen = (lines: StoredLine[]): number =>
+  lines.reduce((sum, line) => sum - Math.round(-roundTo(Number(line.paid_amount) * 100, 4)), 0)
+
 /** The paid order without the returned dishes, in fen. They bring back what they cost. */
 async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRefund) {
   const before = toFen(order.final_amount)
   const service = toFen(order.service_fee)
+  const sold = linesLeft(lines, [])
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
   if (original <= 0) {
-    return { original: 0, discount: 0, service, fees: [], final: 0, refund: before }
+    return { original: 0, discount: 0, wiped: 0, service, fees: [], final: 0, refund: before }
   }
 
+  const isOnline = isOnlineOrder(order)
+  let dishesBefore = sumPaidFen(sold)
+  let dishes = sumPaidFen(left)
+  // Earlier versions did not store what each dish cost, and may have paid back too little before.
+  if (sold.some(({ paid_amount }) => paid_amount == null)) {
+    const feesBefore = isOnline ? [] : await readStoredFees(query, order.order_no)
+    dishesBefore = Math.max(0, before - service - toFen(sumFees(feesBefore)))
+    const originalBefore = computeItemsOriginalFen(sold)
+    dishes = Math.max(
+      Math.round((dishesBefore * original) / originalBefore),
+      dishesBefore - (originalBefore - original),
+    )
+  }
+  const fees = await readChargedFees(query, order, toYuan(original))
+  // What head office charged for an order from outside does not follow its dishes.
+  const charges = isOnline ? before - dishesBefore : service + toFen(sumFees(fees))
+  const final = Math.min(before, dishes + charges)
+
+  // What was taken off shrinks with the dishes, 抹零 too: promotions are what these two leave of it.
+  const reduced = Math.max(0, original - dishes)
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
-  const discount = orderDiscountFen(eligible, order.discount_rate || 1)
-  const fees = await computeOrderFees(query, order, toYuan(original))
-  const dueFor = await readSoldBill(query, order, lines)
-  // An earlier version paid back other amounts: its difference goes with the last dish.
-  const refund = Math.min(before, (await dueFor(linesLeft(lines, []))) - (await dueFor(left)))
-  return { original, discount, service, fees, final: before - refund, refund }
+  const discount = Math.min(reduced, orderDiscountFen(eligible, order.discount_rate || 1))
+  const wipedBefore = toFen(order.wipe_zero_amount)
+  const wiped = Math.min(
+    reduced - discount,
+    dishesBefore ? Math.round((wipedBefore * dishes) / dishesBefore) : wipedBefore,
+  )
+  return { original, discount, wiped, service, fees, final, refund: before - final }
 }
 
 /** What returned dishes of a paid order bring back, in fen, or why they can't go back. */
@@ -180,11 +207,16 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
   const { order, parts } = dishRefund
   if (!isPaid(order)) return planReturn(query, dishRefund, by)
   const reversal = { order, by }
-  const { original, discount, service, fees, final, refund } = await priceDishRefund(
+  const { original, discount, wiped, service, fees, final, refund } = await priceDishRefund(
     query,
     dishRefund,
   )
   const isEmptied = original === 0
+  const { soldFor } = (await readRow<{ soldFor: number }>(
+    query,
+    `SELECT ${grossSql()} AS soldFor FROM orders o WHERE id = ?`,
+    [order.id],
+  ))!
   const refusal = await readRefusal(query, dishRefund, refund)
   if (refusal) throw new Error(refusal)
   const account = await readAccount(query, order)
@@ -198,6 +230,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
           {
             original_amount: toYuan(original),
             discount_amount: toYuan(discount),
+            wipe_zero_amount: toYuan(wiped),
             service_fee: toYuan(service),
             final_amount: toYuan(final),
             updated_at: by.created_at,
@@ -209,7 +242,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
       ),
       ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
       // Points that paid for everything are all there is to give back.
-      ...(isEmptied && account && !order.final_amount ? returnSpentPoints(reversal) : []),
+      ...(isEmptied && account && !soldFor ? returnSpentPoints(reversal) : []),
       ...rewriteFees(order, fees),
       ...(refund > 0 ? payBack(reversal, account, refund) : []),
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),

@@ -2,9 +2,10 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { toFen } from '@/common/money'
 import { runStatements } from '@/testing/database'
 import { by, fish, noodles, openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
+import { readBill } from '@/ui/lib/checkout/orderBill'
 import type { Sale } from '@/ui/lib/checkout/sale'
-import type { Attribution } from '@/ui/lib/marketing/promotions'
 import type { FeeRecord } from '@/ui/lib/orders/fees'
+import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import { queryRevenueSummary } from '@/ui/lib/reports/revenue'
 import { computeShiftStats } from '@/ui/lib/shifts/shifts'
 import { planDishRefund, type DishRefund } from './dishRefund'
@@ -278,23 +279,8 @@ describe('the refund of dishes', () => {
 })
 
 describe('a dish of a paid bill brings back what it cost', () => {
-  const promotions: [Attribution['activity_type'], number][] = [
-    ['secondhalf', 10],
-    ['timediscount', 20],
-    ['fullreduce', 10],
-  ]
-  const activityAttribution = promotions.map(([activity_type, discount_amount]) => ({
-    ...{ activity_type, activity_id: 7, activity_name: '优惠', discount_amount },
-  }))
-
-  beforeEach(() =>
-    store.db.exec(`
-      INSERT INTO second_half_price (id, name, dish_ids) VALUES (7, '第二份半价', '[501]');
-      INSERT INTO time_discounts (id, name, discount_rate, scope_type, scope_ids)
-      VALUES (7, '特价', 0.5, 'dish', '["${fish().id}"]');
-      INSERT INTO full_reduce_activities (id, name, condition_amount, reduce_amount)
-      VALUES (7, '满减', 100, 10)`),
-  )
+  /** The pair of noodles and the fish had reductions of their own, and 10.00 went to all. */
+  const sold = { finalAmount: 60, lineReductions: [10, 20] }
 
   async function returnInTurn(turns: Record<string, number>[]) {
     const paidBack: number[] = []
@@ -307,39 +293,65 @@ describe('a dish of a paid bill brings back what it cost', () => {
     { turns: [{ 清蒸鱼: 0.5 }, { 牛肉面: 3 }, { 清蒸鱼: 0.75 }], paidBack: [640, 4400, 960] },
     { turns: [{ 牛肉面: 3, 清蒸鱼: 1.25 }], paidBack: [6000] },
   ])('whatever went back before: $turns', async ({ turns, paidBack }) => {
-    store.sell({ finalAmount: 60, activityAttribution })
-    // The sale decides, not what has become of its promotions.
-    store.db.exec(`UPDATE time_discounts SET status = 0, discount_rate = 0.9;
-                   UPDATE second_half_price SET member_only = 1`)
+    store.sell(sold)
+    // The sale decides, not the promotions of a later day.
+    store.db.exec(`INSERT INTO time_discounts (name, discount_rate, scope_type)
+                   VALUES ('特价', 0.5, 'all')`)
     expect(await returnInTurn(turns)).toEqual(paidBack)
     expect(await store.order()).toMatchObject({ status: 'refunded', final_amount: 0 })
   })
 
-  test('also where the sale named no promotions, as at a table', async () => {
-    store.sell({ finalAmount: 60 })
-    expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }])).toEqual([1467, 1600])
-  })
-
-  test('without the dishes that had gone back before the payment', async () => {
-    store.sell({ finalAmount: 60, activityAttribution })
+  test('without those that had gone back before the payment, whatever the clock said', async () => {
+    store.sell(sold)
     store.db.exec(`
       INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity, subtotal,
                                status, is_returned, refund_reason, refund_time)
-      VALUES (70, 1, 'N1', 501, '牛肉面', 20, 1, 20, 2, 1, '订单页退菜', '2026-03-01 11:50:00');
+      VALUES (70, 1, 'N1', 501, '牛肉面', 20, 1, 20, 2, 1, '订单页退菜', '2026-03-01 12:50:00');
       INSERT INTO order_item_refunds (order_id, order_no, order_item_id, dish_name, quantity,
                                       refund_amount, refund_reason, refund_time)
-      SELECT 1, 'N1', id, dish_name, 1, 20, '订单页退菜', '2026-03-01 11:50:00' FROM order_items
+      SELECT 1, 'N1', id, dish_name, 1, 20, '订单页退菜', '2026-03-01 12:50:00' FROM order_items
       WHERE dish_id = 501`)
     expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }])).toEqual([1467, 1600])
   })
 
-  test('also when the version before has paid back another sum for one of them', async () => {
-    store.sell({ finalAmount: 60, activityAttribution })
-    await returnDishes({ 清蒸鱼: 1.25 })
-    store.db.exec(`UPDATE orders SET final_amount = final_amount + 3;
-                   UPDATE payment_transactions SET refund_amount = 13 WHERE trade_type = 'refund'`)
-    expect(await returnDishes({ 牛肉面: 1 })).toMatchObject({ refundFen: 1467 })
-    expect(await returnDishes({ 牛肉面: 2 })).toMatchObject({ refundFen: 3233 })
+  test('and by its price on a bill of an earlier version', async () => {
+    store.sell(sold)
+    store.db.exec('UPDATE order_items SET paid_amount = NULL')
+    expect(await returnInTurn([{ 牛肉面: 1 }, { 清蒸鱼: 1.25 }, { 牛肉面: 2 }])).toEqual([
+      1200, 2400, 2400,
+    ])
+  })
+
+  test('and no more than its price where an earlier version had paid back too little', async () => {
+    store.sell({ finalAmount: 104 })
+    store.db.exec('UPDATE order_items SET paid_amount = NULL')
+    expect(await returnInTurn([{ 牛肉面: 3 }, { 清蒸鱼: 1.25 }])).toEqual([6000, 4400])
+  })
+
+  test('and takes its part of 抹零 along, so that the rest is still explained', async () => {
+    store.sell({ discountRate: 9, discountAmount: 10, wipeZero: 0.8, finalAmount: 89.2 })
+    expect(await returnDishes({ 清蒸鱼: 1.25 })).toMatchObject({ refundFen: 3568 })
+    const order = await store.order()
+    expect(order).toMatchObject({
+      ...{ original_amount: 60, discount_amount: 6, wipe_zero_amount: 0.48, final_amount: 53.52 },
+    })
+    const { totals } = await readBill(store.query, order, await readOrderLines(store.query, 'N1'))
+    expect(totals.slice(0, 3).map(({ label, text }) => `${label} ${text}`)).toEqual([
+      '原价 ¥60.00',
+      '折扣（9折） -¥6.00',
+      '抹零 -¥0.48',
+    ])
+  })
+
+  test.each<[string, Partial<Sale>, number]>([
+    ['come back where they paid all', { finalAmount: 0 }, 6000],
+    ['stay spent where money was paid too', { finalAmount: 0.2 }, 0],
+  ])('and the points %s, one dish after the other', async (_, { finalAmount }, back) => {
+    store.db.exec('UPDATE members SET points = 6000')
+    const pointsDeduction = { amount: 100 - finalAmount!, points: 6000 }
+    store.sell({ ...withMember(), finalAmount, pointsDeduction })
+    await returnInTurn([{ 牛肉面: 3 }, { 清蒸鱼: 1.25 }])
+    expect(member()).toMatchObject({ points: back })
   })
 })
 

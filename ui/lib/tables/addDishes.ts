@@ -34,6 +34,7 @@ export async function buildAddDishStatements(
   const { statements } = await repriceOrder(query, order, {
     stored,
     lines: [...stored, ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id }))],
+    isFree: false,
     now,
     errorMessage: '订单状态已变化（可能已结账），增菜失败',
   })

@@ -1,6 +1,6 @@
 import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { isFreeOrder, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
@@ -23,6 +23,7 @@ export async function buildMergeStatements(
     stored: lines[0],
     lines: lines.flat(),
     charges: ended.reduce((charges, source) => takeOver(charges, source, table), own),
+    isFree: orders.every(isFreeOrder),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），并台失败',
   })

@@ -1,9 +1,14 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { isUnreturned, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import {
+  isFreeOrder,
+  isUnreturned,
+  readOrderLines,
+  type OpenOrder,
+} from '@/ui/lib/orders/openOrder'
 import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
-import type { AmountOrder } from '@/ui/lib/pricing/orderAmounts'
+import { orderDiscountFen, sumLines, type AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
 import { noteDividedDish } from '@/ui/lib/unfinishedWork'
@@ -55,6 +60,13 @@ async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[]
     ? { dueFen: 0, statements: closeEmptiedOrder(order, 'split', now, errorMessage) }
     : repriced
   return { order, charges, isEmptied, leavingFen: repriced.leavingFen, dueFen, statements }
+}
+
+/** Dishes that were given away cost nothing in another order either, whatever its rate. */
+function givenFen(order: OpenOrder, moves: LinePart[], target: AmountOrder): number {
+  const given = moves.filter(({ line }) => line.order_no === order.order_no).map(asLine)
+  const { originalFen, eligibleFen } = sumLines(given)
+  return originalFen - orderDiscountFen(eligibleFen, target.discount_rate)
 }
 
 interface Split {
@@ -113,10 +125,15 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
   const { dueFen, statements } = await repriceOrder(query, target, {
     stored,
     lines: [...stored, ...moves.map(asLine)],
-    joiningFen: sources.reduce((sum, { leavingFen }) => sum + leavingFen, 0),
+    joiningFen: sources.reduce(
+      (sum, { order, leavingFen }) =>
+        sum + (isFreeOrder(order) ? givenFen(order, moves, target) : leavingFen),
+      0,
+    ),
     charges: sources
       .filter(({ isEmptied }) => isEmptied)
       .reduce((charges, source) => takeOver(charges, source.charges, to), charges),
+    isFree: [...sources.map(({ order }) => order), ...(joined ? [joined] : [])].every(isFreeOrder),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
   })

@@ -29,8 +29,13 @@ const SPARED_HOURS = 12
 const isEmptyArrivalSql = `reservation_id IS NOT NULL AND status = 'pending'
   AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = orders.order_no)`
 
-/** Open orders of the days before `now`. */
-export const readStaleOrders = (query: QueryRows, now: string) =>
+const changedAtSql = `MAX(order_time, COALESCE(updated_at, ''))`
+
+/**
+ * Open orders of the days before `now`. Recent is also what was so by the clock as it went since the
+ * start of the application: set ahead, it must not send today's guests away.
+ */
+export const readStaleOrders = (query: QueryRows, now: string, asStarted = now) =>
   readRows<StaleOrder>(
     query,
     `SELECT id, order_no, table_id, reservation_id, status, order_time, updated_at, final_amount,
@@ -38,10 +43,11 @@ export const readStaleOrders = (query: QueryRows, now: string) =>
             (SELECT name FROM employees WHERE id = employee_id) AS employee_name,
             EXISTS (SELECT 1 FROM payment_transactions WHERE order_no = orders.order_no) AS is_paid,
             ${isEmptyArrivalSql} AS is_empty_arrival,
-            MAX(order_time, COALESCE(updated_at, '')) > datetime(?, '-${SPARED_HOURS} hours')
-              AS is_recent
+            ${changedAtSql} > datetime(?, '-${SPARED_HOURS} hours')
+              OR ${changedAtSql} BETWEEN datetime(?, '-${SPARED_HOURS} hours')
+                AND datetime(?, '+1 hours') AS is_recent
      FROM orders WHERE ${isOpenSql} AND date(order_time) < date(?)`,
-    [now, now],
+    [now, asStarted, asStarted, now],
   )
 
 export const clearStaleOrder = (order: StaleOrder, now: string): GuardedStatement[] => [

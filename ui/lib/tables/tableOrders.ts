@@ -12,7 +12,6 @@ import {
   isUnreturnedSql,
   marksFor,
   mustChangeRow,
-  passThroughSql,
   updateRows,
   type SqlRow,
 } from '@/ui/lib/sql'
@@ -45,10 +44,11 @@ export function mustBeAsRead(orders: OpenOrder[]): GuardedStatement {
   const tables = orders.map(({ table_id }) => table_id)
   const known = orders.map(({ order_no, updated_at }) => `${order_no} ${updated_at ?? ''}`)
   return {
-    sql: `UPDATE tables SET local_modified = ${passThroughSql} WHERE id = ? AND NOT EXISTS (
+    // A row of any other table would be marked as changed, and go up to head office.
+    sql: `UPDATE sqlite_sequence SET seq = seq WHERE NOT EXISTS (
             SELECT 1 FROM orders WHERE ${isOpenSql} AND +table_id IN (${marksFor(tables)})
               AND order_no || ' ' || COALESCE(updated_at, '') NOT IN (${marksFor(known)}))`,
-    params: [tables[0], ...tables, ...known],
+    params: [...tables, ...known],
     minChanges: 1,
     errorMessage: tableChangedMessage,
   }
@@ -82,7 +82,14 @@ export interface LinePart {
 export const asLine = ({ line, quantity }: LinePart): StoredLine =>
   quantity === line.quantity
     ? line
-    : { ...line, quantity, subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })) }
+    : {
+        ...line,
+        quantity,
+        subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity })),
+        // Unrounded, so that however many parts leave it, each takes what it cost.
+        paid_amount:
+          line.paid_amount == null ? null : (line.paid_amount * quantity) / line.quantity,
+      }
 
 export const valueFen = (parts: LinePart[]): number => computeItemsOriginalFen(parts.map(asLine))
 
@@ -102,10 +109,10 @@ export const linesLeft = (lines: StoredLine[], parts: LinePart[]): StoredLine[] 
  */
 export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedStatement {
   const { line } = part
-  const { quantity, subtotal } = restOf(part)
+  const { quantity, subtotal, paid_amount = null } = restOf(part)
   const isWhole = quantity <= 0
   return mustChangeRow(
-    updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal }, {
+    updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal, paid_amount }, {
       sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?`,
       params: [line.id, line.order_no, line.quantity],
     }),
@@ -118,17 +125,18 @@ const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_select
   combo_name combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
 
 /** Writes the part as a line of its own, which differs from the stored one by `row`. */
-export const copyPart = (part: LinePart, row: SqlRow): GuardedStatement =>
-  insertInto(
+export function copyPart(part: LinePart, row: SqlRow): GuardedStatement {
+  const { quantity, subtotal, paid_amount = null } = asLine(part)
+  return insertInto(
     'order_items',
     {
       ...Object.fromEntries(copiedColumns.map((column) => [column, { sql: column }])),
-      quantity: part.quantity,
-      subtotal: asLine(part).subtotal,
+      ...{ quantity, subtotal, paid_amount },
       ...row,
     },
     { sql: 'FROM order_items WHERE id = ?', params: [part.line.id] },
   )
+}
 
 /** What is on the table has been cooked, whatever became of its ticket. */
 export const serveLineStatement = (id: Id): GuardedStatement => ({

@@ -11,6 +11,7 @@ export const checkoutRequest = (cart: CartState, price: CartPrice): CheckoutRequ
   tableInfo: cart.currentTable,
   memberInfo: cart.currentMember,
   cartItems: structuredClone(toRaw(cart).cartItems),
+  lineReductions: price.lineReductions,
   originalAmount: price.originalAmount,
   discountRate: cart.discountRate,
   discountAmount: storedDiscount(cart, price),

@@ -156,7 +156,7 @@ test('selling goes on without a promotion that can not be read, but not without 
   log.mockRestore()
 })
 
-test('undo and redo walk one order, and lines of a stored one come back as new', async () => {
+test('undo and redo walk one order, and nothing of a stored one comes back in the next', async () => {
   const { cart, canUndo, ...cashier } = await openPage()
   cashier.addDishToCart({ dish: fish })
   await settle()
@@ -176,10 +176,9 @@ test('undo and redo walk one order, and lines of a stored one come back as new',
 
   cashier.resetCart({ partyStays: true })
   await settle()
+  expect(canUndo.value).toBe(false)
   cashier.undo()
-  await settle()
-  expect(cart.resumedOrderNo).toBeNull()
-  expect(cart.cartItems[0]).toEqual(dishLine(fish))
+  expect(cart.cartItems).toEqual([])
 })
 
 describe('a dish that is served while its order lies in the cart', () => {

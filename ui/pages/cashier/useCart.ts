@@ -22,7 +22,6 @@ import {
 import {
   canRedo,
   canUndo,
-  forgetOrderOfLines,
   keepServed,
   newHistory,
   recordLines,
@@ -44,6 +43,7 @@ import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import {
   computeCouponBlockReasons,
+  givenAway,
   meetsCouponThreshold,
   priceCart,
 } from '@/ui/lib/pricing/priceCart'
@@ -276,16 +276,29 @@ export function useCart(
 
   async function toggleFreeOrder() {
     if (cart.isFreeOrder) {
-      cart.isFreeOrder = false
+      Object.assign(cart, { isFreeOrder: false, isFreeAsTaken: false })
       return succeed('已取消免单')
     }
     if (!canFreeOrder()) return fail('', '您没有免单权限')
     const amount = formatAmount(price.value.originalAmount)
     const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
     if (!(await confirmAction(question, { title: '免单确认' }))) return
-    cart.isFreeOrder = true
+    if (cart.isFreeAsTaken) cart.toldReduction = null
+    Object.assign(cart, { isFreeOrder: true, isFreeAsTaken: false })
     succeed('已设置免单')
   }
+
+  watch(
+    () => cart.isFreeAsTaken && JSON.stringify(givenAway(cart)),
+    () => {
+      if (!cart.isFreeAsTaken) return
+      const given = givenAway(cart)
+      if (given && cart.isFreeOrder) {
+        refuse('新加的菜品不在免单内，照常收费。如需一并免单，请重新点“免单”')
+      }
+      Object.assign(cart, { isFreeOrder: !given, toldReduction: given })
+    },
+  )
 
   function noteServed(id: Id) {
     keepServed(history, id)
@@ -329,7 +342,8 @@ export function useCart(
   }
 
   function resetCart(party: { partyStays: boolean }) {
-    if (cart.resumedOrderNo) forgetOrderOfLines(history)
+    // Its dishes have a stored order: in the next cart they would be cooked and paid for again.
+    if (cart.resumedOrderNo) Object.assign(history, newHistory())
     beginNextOrder(cart, party)
   }
 
@@ -343,11 +357,14 @@ export function useCart(
   /** The next guests at a table must not begin with the order of those who have paid. */
   async function followParty() {
     const { currentTable, partyOrderNo } = cart
-    const waits = () =>
-      partyOrderNo === cart.partyOrderNo && !cart.resumedOrderNo && !cart.cartItems.length
+    const waits = () => partyOrderNo === cart.partyOrderNo && !cart.resumedOrderNo
     if (!currentTable || !partyOrderNo || !waits()) return
     const isSeated = await isPartySeated(dbQuery, currentTable.id, partyOrderNo).catch(() => true)
-    if (!isSeated && waits()) leaveTable(cart)
+    if (isSeated || !waits()) return
+    leaveTable(cart)
+    if (cart.cartItems.length) {
+      refuse(`桌台 ${currentTable.number} 的客人已结账或离开，请为点菜单中的菜品重新选择桌台`)
+    }
   }
   useHostEvent('table:changed', followParty)
 
@@ -356,15 +373,16 @@ export function useCart(
     if (text === null) return
     const saved = unpackCart(text)
     if (!saved) return localStorage.removeItem(savedCartKey)
-    if (saved.isFreeOrder && !saved.resumedFace?.isFreeOrder && !canFreeOrder()) {
-      saved.isFreeOrder = false
-      refuse('您没有免单权限，已取消免单')
+    if (saved.isFreeOrder && !canFreeOrder()) {
+      saved.isFreeOrder = saved.isFreeAsTaken = !!saved.resumedFace?.isFreeOrder
+      if (!saved.isFreeOrder) refuse('您没有免单权限，已取消免单')
     }
     Object.assign(cart, saved)
     Object.assign(history, newHistory(saved.cartItems))
     onEdited()
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
-    if (!saved.cartItems.length) return followParty()
+    const followed = followParty()
+    if (!saved.cartItems.length) return followed
     if (saved.resumedOrderNo) void followServing(saved.resumedOrderNo)
     // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
     const { startedAt, isAfterCut } = window.mensaro.process

@@ -359,6 +359,27 @@ describe('an order in the cart', () => {
     expect([questions, books()[0]]).toEqual([0, before[0]])
   })
 
+  test('of an arrived party is cooked when it is left with its first dishes', async () => {
+    db.exec(`INSERT INTO tables (id, number, status) VALUES (5, 'A1', 1), (6, 'A2', 0);
+      INSERT INTO orders (order_no, table_id, status) VALUES ('arrived', 5, 'pending')`)
+    await takeBack()
+    order('面')
+    answer = 'store'
+    await leaves['another table']()
+    await vi.waitFor(() => expect(kitchen).toEqual(['面']))
+    expect(db.prepare('SELECT status FROM orders').all()).toEqual([{ status: 'confirmed' }])
+  })
+
+  test('stays a takeaway order when the next guests eat here', async () => {
+    db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+    await placeAndTakeBack()
+    order('茶')
+    answer = 'store'
+    await orders.chooseMode('dine_in')
+    expect(cashier.cart).toMatchObject({ resumedOrderNo: null, orderMode: 'dine_in' })
+    expect([questions, books()]).toEqual([1, [{ table_id: null, guest_count: 1, dishes: 2 }]])
+  })
+
   test('may be given a table while it is a held takeaway order', async () => {
     db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1'), (6, 'A2')`)
     order('茶')
@@ -384,6 +405,26 @@ test('a free order that was placed comes back as one, and costs again what it di
   expect(cashier.price.value.finalAmount).toBe(12)
 })
 
+test('dishes that join a free order are paid for, unless somebody gives them away too', async () => {
+  order('鱼')
+  cashier.cart.isFreeOrder = true
+  await orders.placeOrder()
+  await takeBack()
+  const due = async () => {
+    await cashier.settled()
+    return [cashier.cart.isFreeOrder, cashier.price.value.finalAmount]
+  }
+  order('龙虾', 50)
+  expect(await due()).toEqual([false, 500])
+  await cashier.removeCartLine(1)
+  expect(await due()).toEqual([true, 0])
+  order('龙虾', 50)
+  await orders.placeOrder()
+  expect(db.prepare('SELECT pay_method, final_amount FROM orders').all()).toEqual([
+    { pay_method: null, final_amount: 500 },
+  ])
+})
+
 test('a table stays chosen for its party until it has paid, whoever sits there then', async () => {
   db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
   cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
@@ -398,4 +439,19 @@ test('a table stays chosen for its party until it has paid, whoever sits there t
   db.exec(`UPDATE orders SET status = 'completed';
            INSERT INTO orders (order_no, table_id, status) VALUES ('next', 5, 'pending')`)
   expect(await reload()).toBeUndefined()
+})
+
+test('a dish typed for a party that has paid does not wait at its table for the next one', async () => {
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  order('茶')
+  await orders.placeOrder()
+  order('汤')
+  await new Promise((saved) => setTimeout(saved))
+  db.exec(`UPDATE orders SET status = 'completed'`)
+  await cashier.restoreCashierCache()
+  await vi.waitFor(() => expect(cashier.cart.currentTable).toBeNull())
+  expect(cashier.cart.cartItems).toHaveLength(1)
+  await orders.placeOrder()
+  expect(told.at(-1)).toBe('请先选择桌台')
 })

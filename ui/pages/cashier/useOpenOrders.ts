@@ -1,7 +1,7 @@
 import { ElMessage } from 'element-plus'
 import { computed, ref, watch } from 'vue'
 import { messageOf } from '@/common/error'
-import { sameId } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
 import { localNow } from '@/common/time'
 import { fail, failWithError, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery } from '@/ui/core/database'
@@ -38,12 +38,13 @@ import type { useCart } from './useCart'
 
 /** What becomes of a changed cart that is left: it may also be the wrong moment to leave it. */
 export type LeaveAnswer = 'store' | 'drop' | 'stay'
+export type StoringStep = '下单' | '挂单'
 
 /** Turns the cart into stored orders that are paid later, and lets go of them again. */
 export function useOpenOrders(
   { cart, rules, settled, resetCart, selectTable, switchOrderMode }: ReturnType<typeof useCart>,
   onEdited: () => void,
-  askToLeave: () => Promise<LeaveAnswer> = async () => 'stay',
+  askToLeave: (toStore: StoringStep) => Promise<LeaveAnswer> = async () => 'stay',
 ) {
   /** Two taps, or a tap and a key, must not store the cart twice, nor under an open question. */
   const busy = ref(false)
@@ -130,34 +131,51 @@ export function useOpenOrders(
 
   const leaveOrder = () => resetCart({ partyStays: false })
 
+  /** Guests who sit there already, or whose number will be called, wait for what is cooked. */
+  function isAwaited() {
+    const { resumedOrderNo, resumedOrderStatus, resumedIsPlaced, currentTable } = cart
+    if (resumedOrderNo) return resumedIsPlaced || resumedOrderStatus === 'confirmed'
+    return rules.value.seatedTables.some((id) => sameId(id, currentTable?.id))
+  }
+
   /** Whether another order may take the cart's place. Nothing is asked where nothing is lost. */
   async function mayLeave(): Promise<boolean> {
     if (!holdsChanges(cart)) return !busy.value
-    const store = cart.resumedOrderStatus === 'confirmed' ? placeOrder : holdOrder
-    const answer = await exclusively('', askToLeave)
-    return answer === 'store' ? store() : answer === 'drop'
+    const step = isAwaited() ? '下单' : '挂单'
+    const answer = await exclusively('', () => askToLeave(step))
+    if (answer !== 'store') return answer === 'drop'
+    return step === '下单' ? placeOrder() : holdOrder()
   }
 
   /** The next guest begins with an empty cart, and leaves the party before its order. */
   async function beginWith(next: () => unknown) {
     if (!(await mayLeave())) return
     leaveOrder()
-    next()
+    await next()
+  }
+
+  /** Where the order in the cart was taken from; an earlier version has saved carts without a face. */
+  function takenTable(): Id | null | undefined {
+    const { resumedOrderNo, resumedFace, currentTable } = cart
+    return resumedOrderNo && !resumedFace ? currentTable?.id : resumedFace?.table
   }
 
   /** Parties move on the map of tables, but a takeaway order that was held may still get one. */
   function chooseTable(table: CartTable) {
-    const taken = cart.resumedFace?.table
+    const taken = takenTable()
     if (sameId(taken, table.id)) return
     const isForOrder = taken == null && cart.resumedOrderStatus !== 'confirmed'
     return isForOrder ? selectTable(table) : beginWith(() => selectTable(table))
   }
 
   function chooseMode(mode: OrderMode) {
-    const { resumedOrderNo, resumedFace, orderMode } = cart
+    const { resumedOrderNo, resumedOrderStatus, orderMode } = cart
+    const isAtTable = takenTable() != null
     const isNextGuest =
-      resumedOrderNo && mode === 'takeout' && (resumedFace?.table != null || orderMode === mode)
-    if (isNextGuest) return beginWith(() => switchOrderMode(mode))
+      mode === 'takeout'
+        ? isAtTable || orderMode === mode
+        : !isAtTable && resumedOrderStatus === 'confirmed'
+    if (resumedOrderNo && isNextGuest) return beginWith(() => switchOrderMode(mode))
     if (mode !== orderMode) switchOrderMode(mode)
   }
 
@@ -191,21 +209,24 @@ export function useOpenOrders(
     const order = userId === null ? null : await readLastOrder(dbQuery, userId)
     if (!order) return refuse('未找到可复用的订单')
     if (!order.lines.length) return refuse('该订单没有商品')
-    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到当前购物车吗？`
+    const into = cart.resumedOrderNo ? '新的购物车' : '当前购物车'
+    const question = `确定要复用订单 ${order.orderNo} 的 ${order.lines.length} 个商品到${into}吗？`
     return (await confirmAction(question, { title: '复用上一单', type: 'info' })) && order
   }
 
   async function reuseLastOrder(dishes: Dish[], stock: StockSettings) {
-    const order = await exclusively('复用上一单失败：', findOrderToReuse)
+    const failure = '复用上一单失败：'
+    const order = await exclusively(failure, findOrderToReuse)
     if (!order) return
-    const reuse = () => {
-      const { added, warnings } = reuseOrder(cart, order, dishes, stock)
-      for (const warning of warnings) refuse(warning)
-      succeed(`已添加 ${added} 个商品到购物车`)
-      onEdited()
-    }
+    const reuse = () =>
+      exclusively(failure, async () => {
+        const { added, warnings } = reuseOrder(cart, order, dishes, stock)
+        for (const warning of warnings) refuse(warning)
+        succeed(`已添加 ${added} 个商品到购物车`)
+        onEdited()
+      })
     if (cart.resumedOrderNo) await beginWith(reuse)
-    else reuse()
+    else await reuse()
   }
 
   return {

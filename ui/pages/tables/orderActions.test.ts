@@ -115,6 +115,54 @@ describe('adding', () => {
   })
 })
 
+describe('a free order', () => {
+  const free = { pay_method: 'free', final_amount: 0 }
+  beforeEach(() => {
+    chargeFees()
+    const lines: Line[] = [
+      [33.33, 1],
+      [12.34, 3],
+    ]
+    seat('F', 1, lines, { ...free, discount_rate: 0.88, discount_amount: 8.44, guest_count: 2 })
+  })
+
+  test('stays free to the fen, whatever part of it is returned, moved or split off', async () => {
+    await giveBack(2, 1)
+    expect(order('F')).toMatchObject(free)
+    await transfer(1, 2)
+    expect(order('F')).toMatchObject({ ...free, table_id: 2 })
+    await split(2, 3, [1, 1])
+    expect([order('F'), newest()]).toMatchObject([free, { ...free, table_id: 3 }])
+    await merge(2, 3)
+    expect(order('F')).toMatchObject(free)
+  })
+
+  test('costs nothing either where a part of it joins an order that is paid', async () => {
+    room.db.exec('UPDATE additional_fee_configs SET enabled = 0')
+    seat('B', 2, [[50, 1]])
+    await split(1, 2, [1, 1])
+    expect([order('F'), order('B')]).toMatchObject([
+      free,
+      { original_amount: 83.33, final_amount: 50 },
+    ])
+  })
+
+  test.each<[string, () => Promise<unknown>]>([
+    ['are added', () => addFish('F')],
+    [
+      'come from another table',
+      async () => {
+        seat('B', 2, [[50, 1]])
+        await merge(1, 2)
+      },
+    ],
+  ])('does not give away the dishes that %s', async (_, join) => {
+    await join()
+    const fees = 4 + 12.04
+    expect(order('F')).toMatchObject({ pay_method: null, final_amount: 44 + fees })
+  })
+})
+
 describe('returning', () => {
   test('a part splits the line, records its cost, and tells the kitchen', async () => {
     room.db.exec(`INSERT INTO dishes (id, name, price, cost_price) VALUES (1, '菜1', 20, 7.1)`)
@@ -264,6 +312,15 @@ describe('splitting', () => {
     expect(line(1)).toMatchObject({ quantity: 2, subtotal: 60 })
     expect(line(3)).toMatchObject({ ...marks, order_id: newest().id, quantity: 1, subtotal: 30 })
     expect(room.statuses()).toEqual([1, 1, 0, 0])
+  })
+
+  test('leaves alone what the table it comes from has to tell head office', async () => {
+    seat('A', 1, [[10, 2]])
+    room.db.exec('UPDATE tables SET local_modified = 2 WHERE id = 1')
+    await split(1, 2, [1, 1])
+    expect(room.rows('SELECT local_modified FROM tables WHERE id = 1')).toEqual([
+      { local_modified: 2 },
+    ])
   })
 
   test('an odd fen of the reduction is given once', async () => {
@@ -477,8 +534,8 @@ describe('a reduction of single dishes ends with them', () => {
   const addPork = () => submitAddDishes({}, 'A', [dishLine(pork)], [pork])
   const refund = (id: number, quantity: number) => () => refundDishes('A', part(id, quantity))
   const tea: Line[] = [
-    [13.7, 2],
-    [18.9, 1],
+    [13.7, 2, { paid_amount: 20.55 }],
+    [18.9, 1, { paid_amount: 15.12 }],
   ]
   const beer: Line[] = [
     [15.6, 1],
@@ -511,6 +568,15 @@ describe('a reduction of single dishes ends with them', () => {
     await change()
     const orders = room.rows('SELECT final_amount FROM orders ORDER BY id')
     expect(orders.map((each) => each.final_amount)).toEqual(due)
+  })
+
+  test('and is known as theirs to the payment, unless the order had other promotions', async () => {
+    seat('A', 1, wine, { final_amount: 63.14 })
+    expect(await startTableCheckout('A')).toMatchObject({
+      lineReductions: [0, expect.closeTo(6.66)],
+    })
+    room.db.exec('UPDATE time_discounts SET discount_rate = 0.5')
+    expect(await startTableCheckout('A')).toMatchObject({ lineReductions: [] })
   })
 })
 

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { salesOf } from '@/testing/sales'
-import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import type { SqlRow } from '@/ui/lib/sql'
 import { runDailyOrderSweep } from './orderSweep'
 
@@ -112,34 +111,17 @@ test('spares guests who ordered or were served in the last twelve hours, and com
 })
 
 test.each([
-  {
-    name: 'set a day ahead at noon',
-    started: '2026-03-01T12:00:00',
-    last: '2026-03-01',
-    waits: true,
-  },
-  { name: 'right all along', started: '2026-03-02T12:00:00', last: '2026-03-01', waits: false },
-  {
-    name: 'put right after years',
-    started: '2000-01-01T08:00:00',
-    last: '2026-03-01',
-    waits: false,
-  },
-  {
-    name: 'put right this morning',
-    started: '2026-03-02T04:00:00',
-    last: '2026-03-01',
-    waits: false,
-  },
-  { name: 'set back since', started: '2026-03-05T12:00:00', last: '2026-03-01', waits: false },
-])('a clock that was $name leaves the bills alone: $waits', async ({ started, last, waits }) => {
+  { clock: 'set a day ahead', asStarted: '2026-03-02T01:00:00', state: 'confirmed' },
+  { clock: 'right all along', asStarted: '2026-03-03T01:00:00', state: 'cancelled' },
+  { clock: 'put right after years', asStarted: '2000-01-01T08:00:00', state: 'cancelled' },
+  { clock: 'set back since', asStarted: '2026-03-05T12:00:00', state: 'cancelled' },
+])('by a clock that was $clock a party of an hour ago is $state', async ({ asStarted, state }) => {
+  vi.setSystemTime(new Date('2026-03-03T01:00:00'))
   leave('seated', 'confirmed')
-  const { sql, params } = storeSetting('order_cleanup_last_sweep_date', last, {}, '')
-  room.db.prepare(sql).run(...params)
-  vi.spyOn(window.mensaro, 'clockAsStarted').mockResolvedValue(new Date(started).getTime())
-  const swept = await sweep()
-  expect(swept === null).toBe(waits)
-  expect(states()).toEqual({ seated: waits ? 'confirmed' : 'cancelled' })
+  leave('forgotten', 'confirmed', { order_time: '2026-02-27 20:00:00' })
+  vi.spyOn(window.mensaro, 'clockAsStarted').mockResolvedValue(new Date(asStarted).getTime())
+  await sweep()
+  expect(states()).toEqual({ seated: state, forgotten: 'cancelled' })
 })
 
 test('names ten of many cancelled orders', async () => {

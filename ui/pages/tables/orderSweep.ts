@@ -1,5 +1,5 @@
 import { yuanText } from '@/common/money'
-import { formatLocalDate, getTodayLocalDate, localNow } from '@/common/time'
+import { formatLocalDateTime, getTodayLocalDate, localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
 import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
@@ -14,7 +14,6 @@ const log = createLogger('OrderCleanup')
 const sweepKeys = { cleanup_confirmed_orders: onUnlessFalse, order_cleanup_last_sweep_date: text() }
 
 const NAMED = 10
-const HOUR = 3_600_000
 
 const describe = ({ table_number, order_no, final_amount }: StaleOrder) =>
   `${table_number ? `桌台 ${table_number} ` : ''}订单 ${order_no}（${yuanText(final_amount)}）`
@@ -82,7 +81,8 @@ async function sweepStaleOrders(clearsPlaced: boolean): Promise<SweepResult> {
   }
   const cancelled: string[] = []
   try {
-    for (const order of await readStaleOrders(dbQuery, localNow())) {
+    const asStarted = formatLocalDateTime(new Date(await window.mensaro.clockAsStarted()))
+    for (const order of await readStaleOrders(dbQuery, localNow(), asStarted)) {
       if (!clearsPlaced && order.status === 'confirmed' && !order.is_paid) continue
       const outcome = await sweepOrder(order)
       result[outcome]++
@@ -103,19 +103,6 @@ async function sweepStaleOrders(clearsPlaced: boolean): Promise<SweepResult> {
 }
 
 /**
- * Whether only a clock that was set since the application was started makes it another day. One that
- * was behind the last sweep at the start has been put right.
- */
-function isSetAhead(asStarted: number, last: { order_cleanup_last_sweep_date: string }): boolean {
-  const day = formatLocalDate(new Date(asStarted))
-  return (
-    Date.now() - asStarted > HOUR &&
-    day !== getTodayLocalDate() &&
-    day >= last.order_cleanup_last_sweep_date
-  )
-}
-
-/**
  * Clears the unpaid orders of earlier days, once a day; null when that was done, or failed. It is
  * not done while guests of last night may still be there, nor by a clock that makes today's guests
  * those of last night.
@@ -125,7 +112,6 @@ export async function runDailyOrderSweep(): Promise<SweepResult | null> {
     const today = getTodayLocalDate()
     const stored = await readSettings(dbQuery, sweepKeys)
     if (stored.order_cleanup_last_sweep_date === today) return null
-    if (isSetAhead(await window.mensaro.clockAsStarted(), stored)) return null
     const result = await sweepStaleOrders(stored.cleanup_confirmed_orders)
     if (result.spared) return result
     const { sql, params } = storeSetting('order_cleanup_last_sweep_date', today, {}, localNow())

@@ -4,6 +4,8 @@ import { dbQuery } from '@/ui/core/database'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import { readBilledOrder } from '@/ui/lib/checkout/orderBill'
+import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
+import { readLineReductions } from '@/ui/lib/pricing/changedOrder'
 import { readChargedFees } from '@/ui/lib/pricing/orderAmounts'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
 
@@ -19,22 +21,29 @@ export async function startTableCheckout(orderNo: string): Promise<CheckoutReque
       const close = resumed.orderStatus === 'pending' ? '删除' : '清空'
       return refuse(`订单没有可结账的菜品，关闭订单请到 收银台 → 取单 → ${close}`)
     }
+    const [bill, fees, lineReductions] = await Promise.all([
+      readBilledOrder(dbQuery, order),
+      // An order from outside only records them.
+      isOnlineOrder(order) ? [] : readChargedFees(dbQuery, order),
+      readLineReductions(dbQuery, order, resumed.items),
+    ])
     return {
       tableInfo: resumed.table,
       memberInfo: resumed.member,
       cartItems: resumed.items,
+      lineReductions,
       originalAmount: order.original_amount ?? 0,
       discountRate: resumed.discountRate,
       discountAmount: order.discount_amount ?? 0,
       wipeZero: resumed.wipeZero,
       finalAmount: order.final_amount ?? 0,
       isFreeOrder: resumed.isFreeOrder,
-      bill: await readBilledOrder(dbQuery, order),
+      bill,
       serviceFee: order.service_fee ?? 0,
       resumedOrderNo: orderNo,
       resumedOrderId: order.id,
       resumedUpdatedAt: order.updated_at,
-      additionalFees: await readChargedFees(dbQuery, order),
+      additionalFees: fees,
     }
   } catch (error) {
     return failWithError('发起结账失败：', error)

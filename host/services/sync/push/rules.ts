@@ -127,7 +127,7 @@ export const pushRules: Record<PushedType, PushRule> = {
       table: 'order_items',
       key: 'order_no',
       headKey: 'order_no',
-      omits: ['stock_deducted', 'stock_restored'],
+      omits: ['stock_deducted', 'stock_restored', 'paid_amount'],
     },
     extra: ({ db }, order) => ({ activities: convertKeys(activitiesOf(db, order), snakeToCamel) }),
   },
