@@ -1,4 +1,4 @@
-import { onScopeDispose } from 'vue'
+import { nextTick, onScopeDispose } from 'vue'
 import { takesText, type TextField } from '@/ui/core/textField'
 
 /**
@@ -110,7 +110,7 @@ const heightOf = (target: Element) =>
   Number(target.closest<HTMLElement>('.el-overlay')?.style.zIndex ?? 0)
 
 /** Milliseconds in which a finger can't be stopped any more. */
-const reaction = 1000
+const reaction = 600
 
 /** Lists that drop down and the keyboard on the screen lie above every dialog. */
 const neverCovered = '.el-popper, .keyboard'
@@ -135,15 +135,23 @@ function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
   return isUncovered && control.matches(pressable)
 }
 
-/** Where the controls were before each of the last moves. */
+/** The controls that the last moves have displaced, with their places before. */
 let moves: { at: number; places: Map<Element, DOMRect> }[] = []
 
-/** Called before something that comes or goes by itself moves what lies on the page. */
-export function noteMove(): void {
+/** Called before something that comes or goes by itself changes what lies on the page. */
+export async function noteMove(): Promise<void> {
   const now = performance.now()
-  const controls = [...document.querySelectorAll(pressable)]
+  const controls = [...document.querySelectorAll(pressable)].filter((each) =>
+    each.checkVisibility(),
+  )
   const places = new Map(controls.map((control) => [control, control.getBoundingClientRect()]))
   moves = [...moves.filter(({ at }) => now - at < reaction), { at: now, places }]
+  await nextTick()
+  // What the user's next act moves is where the user expects it.
+  for (const [control, { x, y }] of places) {
+    const place = control.getBoundingClientRect()
+    if (place.x === x && place.y === y) places.delete(control)
+  }
 }
 
 /** The finger was on its way to what stood there before. */
