@@ -29,6 +29,7 @@ export function openPageBridge(): Connection {
   const mensaro = {
     db: bridge,
     events: { on() {} },
+    table: { notifyChanged() {} },
     process: { startedAt: 0, isAfterCut: false },
     clockAsStarted: async () => Date.now(),
   }

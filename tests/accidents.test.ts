@@ -137,6 +137,32 @@ describe('at the till', () => {
   })
 })
 
+test('a tap hits nothing that a warning has moved under the finger, and soon counts again', async () => {
+  await run(
+    `INSERT INTO orders (id, order_no, status) VALUES (901, 'M1', 'confirmed')`,
+    `INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
+     VALUES (901, 901, 'M1', 901, '牛肉面', 100, 1)`,
+    `INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_ticket', 901, '2026-01-01')`,
+  )
+  await openEmptyTill(app.page, '店长')
+  await click('.card ::-p-text(牛肉面)')
+  await says('以下 1 单菜品')
+  const { x, y } = await (await findButton('结账')).clickablePoint()
+  // Between two of the smaller buttons that come there, a finger hits none.
+  const tapThere = () => app.page.mouse.click(x + 20, y + 5)
+  await run('UPDATE order_items SET kitchen_printed = 1')
+  await app.page.evaluate(() => window.mensaro.table.notifyChanged())
+  await app.page.waitForSelector('.warning-bar', { hidden: true })
+  await tapThere()
+  await settled()
+  const dialogs = () =>
+    app.page.$$eval('.el-overlay', (all) => all.filter((each) => each.checkVisibility()).length)
+  expect(await dialogs()).toBe(0)
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  await tapThere()
+  await eventually(dialogs)
+})
+
 test('a double tap marks one notice as read, though the next moves up', async () => {
   await run(
     `INSERT INTO notifications (type, title, content, created_at)

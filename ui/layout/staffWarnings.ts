@@ -7,20 +7,22 @@ import { tellForgottenPayments } from '@/ui/core/unbookedPayments'
 
 const LOOK_EVERY = 30_000
 
+/** Outlives the layout, as the warnings do. */
+let told: { failure: string; close(): void } | undefined
+
+async function tellBackupFailure() {
+  const failure = hasPermission('manage_backup')
+    ? await window.mensaro.autoBackup.getFailure()
+    : undefined
+  if (failure === told?.failure) return
+  told?.close()
+  told = failure
+    ? { failure, close: leaveToStaff(`${failure}。请检查磁盘空间，并手动备份一次`) }
+    : undefined
+}
+
 /** Tells whoever is signed in of what went wrong while nobody watched. */
 export function useStaffWarnings(): void {
-  let told: { failure: string; close(): void } | undefined
-
-  async function tellBackupFailure() {
-    if (!hasPermission('manage_backup')) return
-    const failure = await window.mensaro.autoBackup.getFailure()
-    if (failure === told?.failure) return
-    told?.close()
-    told = failure
-      ? { failure, close: leaveToStaff(`${failure}。请检查磁盘空间，并手动备份一次`) }
-      : undefined
-  }
-
   const look = () =>
     void Promise.all([tellForgottenPayments(), tellMissedTickets(), tellBackupFailure()]).catch(
       console.error,

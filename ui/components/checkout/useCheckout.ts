@@ -246,7 +246,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
         })
       }
       announceTables()
-      void autoPrintKitchenOrder(orderNo, remark.value.trim())
+      void autoPrintKitchenOrder(orderNo)
       onDone(orderNo)
       void promptPrintReceipt(orderNo, { labels: settings.value!.auto_print_label })
     } catch (error) {

@@ -2,22 +2,25 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity } from '@/common/money'
 import { localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
-import { dbGet } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { getCurrentOperatorName } from '@/ui/core/staff/user'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import type { OpenOrder } from '@/ui/lib/orders/openOrder'
+import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
 import type { PrintedLine } from '@/ui/lib/printing/documents'
 import { dishText, noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitchenTicket'
 import { servingState, type LinePart } from '@/ui/lib/tables/tableOrders'
+import { readUnfinished } from '@/ui/lib/unfinishedWork'
 import {
   getKitchenPrinter,
+  hasIdlePrinters,
   readKnownDishes,
   ticketUnderWay,
   type KnownDishes,
 } from './kitchenTickets'
 import { getTableNumberByOrderNo, guestsOfOrder } from './orderData'
 import { dispatchPrint, printWithHistory } from './printJobs'
+import { getCustomerNoLabel } from './printSetup'
 
 const log = createLogger('KitchenPrint')
 
@@ -32,7 +35,7 @@ interface NoticeRequest {
 }
 
 /** Answers false when a printer should have brought it to the kitchen, and did not. */
-async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promise<boolean> {
+export async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promise<boolean> {
   try {
     // Behind the ticket that it corrects.
     if (orderNo) await ticketUnderWay(orderNo)
@@ -40,11 +43,14 @@ async function bringNotice({ title, lines = [], orderNo }: NoticeRequest): Promi
     if (!printer) {
       log.debug('未配置厨房打印机，跳过通知单打印')
       // With its printers switched off, the kitchen was told of the dishes by word of mouth.
-      const idle = await dbGet("SELECT 1 FROM printers WHERE type = 'kitchen'")
-      return !idle.success || !idle.data
+      return !(await hasIdlePrinters())
     }
     const tableNo = await getTableNumberByOrderNo(orderNo)
-    const whose = orderNo ? [(await guestsOfOrder(orderNo)).replace(' ', '：')] : []
+    // Under the same caption as on the ticket.
+    const caption = await getCustomerNoLabel()
+    const whose = orderNo
+      ? [(await guestsOfOrder(orderNo)).replace(' ', '：').replace(/^取餐号/, () => caption)]
+      : []
     const notice: KitchenNotice = {
       title,
       lines: [...whose, ...lines],
@@ -95,11 +101,17 @@ const wholeLines = ({ lines }: KnownDishes): LinePart[] =>
  */
 async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeLines(known)) {
   await ticketUnderWay(orderNo)
+  const noted = await readUnfinished(dbQuery, 'kitchen_ticket')
+  const hasComeOut = ({ id }: StoredLine) =>
+    known.printing.includes(String(id)) && noted.every(({ key }) => key !== String(id))
   return parts.flatMap((part): LinePart[] => {
     const ofPart = ({ id }: { id?: Id }) => sameId(id, part.line.id)
     const line = known.lines.find(ofPart)
-    const received = line?.kitchen_printed ? line : known.sent.find(ofPart)
-    if (!line || !received) return []
+    if (!line) return []
+    const received = line.kitchen_printed
+      ? line
+      : (known.sent.find(ofPart) ?? (hasComeOut(line) && line))
+    if (!received) return []
     const quantity = roundQuantity(received.quantity - line.quantity + part.quantity)
     return quantity > 0 ? [{ line, quantity }] : []
   })

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Connection, Row } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
+import { runStatements } from '@/testing/database'
 import { told } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
+import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import { printKitchenNotice, printReturnNotice } from './kitchenNotices'
 import { autoPrintKitchenOrder } from './kitchenTickets'
 
@@ -49,6 +51,12 @@ beforeEach(() => {
   })
 })
 
+/** As whoever has ordered its dishes. */
+function sendDishes(orderNo = 'R1') {
+  runStatements(db, [noteKitchenTicket(orderNo)])
+  return autoPrintKitchenOrder(orderNo)
+}
+
 const unprinted = () =>
   rows('SELECT id FROM order_items WHERE kitchen_printed = 0').map(({ id }) => id)
 
@@ -65,7 +73,7 @@ test('one copy that came out marks the lines that it carried, and no others', as
     )
     return { success: jobs.length === 3 }
   }
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ printed: true })
+  expect(await sendDishes()).toEqual({ printed: true })
   expect(history.map(({ status }) => status)).toEqual(['failed', 'failed', 'success'])
   expect(jobs[0]).toMatchObject({
     printerId: 902,
@@ -78,40 +86,40 @@ test('one copy that came out marks the lines that it carried, and no others', as
 test('nobody is alarmed by a ticket that had nothing to cook', async () => {
   db.exec('UPDATE order_items SET kitchen_printed = 1 WHERE id = 2')
   print = () => ({ success: false })
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'nothing-new' })
-  expect(await autoPrintKitchenOrder('deleted')).toMatchObject({ printed: false })
+  expect(await sendDishes()).toEqual({ skipped: true, reason: 'nothing-new' })
+  expect(await sendDishes('deleted')).toMatchObject({ printed: false })
   expect(jobs).toEqual([])
   expect(told).toEqual([])
 })
 
 test('two tickets of one order carry each dish once', async () => {
-  await Promise.all([autoPrintKitchenOrder('R1'), autoPrintKitchenOrder('R1')])
+  await Promise.all([sendDishes(), sendDishes()])
   expect(jobs.flatMap((job) => job.orderData?.items)).toMatchObject([{ dish_name: '鲈鱼' }])
 })
 
 test('a store that has switched off its kitchen printers is told, and cooks nothing twice', async () => {
   db.exec('UPDATE printers SET status = 0 WHERE id = 902')
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
-  await autoPrintKitchenOrder('R1')
+  expect(await sendDishes()).toEqual({ skipped: true, reason: 'no-printer' })
+  await sendDishes()
   expect(told).toEqual([
     expect.objectContaining({ message: expect.stringMatching(/^桌台 A01 的菜品没有送到后厨/) }),
   ])
   db.exec(`UPDATE printers SET status = 1 WHERE id = 902;
     INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
     VALUES (901, 'R1', '可乐', 6, 1)`)
-  await autoPrintKitchenOrder('R1')
+  await sendDishes()
   expect(jobs).toMatchObject([{ orderData: { items: [{ dish_name: '可乐' }] } }])
   expect(history).toHaveLength(1)
 })
 
 test('a store without a kitchen printer hears nothing, and its dishes stay unprinted', async () => {
   db.exec(`DELETE FROM printers WHERE type = 'kitchen'`)
-  expect(await autoPrintKitchenOrder('R1')).toEqual({ skipped: true, reason: 'no-printer' })
+  expect(await sendDishes()).toEqual({ skipped: true, reason: 'no-printer' })
   expect([told, unprinted()]).toEqual([[], [2, 3]])
 })
 
 test('a notice comes behind the ticket that it corrects', async () => {
-  void autoPrintKitchenOrder('R1')
+  void sendDishes()
   await printKitchenNotice({ title: '退菜通知', orderNo: 'R1' })
   expect(jobs.map(({ printType }) => printType)).toEqual(['kitchen', 'notice'])
 })

@@ -6,13 +6,16 @@ import { createLogger } from '@/ui/core/log'
 import { announceTables } from '@/ui/core/tableChanges'
 import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
-import { generateKitchenHtml, kitchenLines } from '@/ui/lib/printing/kitchenTicket'
+import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import {
-  forgetDoneTickets,
+  forgetDishes,
   markReceived,
   markSoldWithoutTicket,
+  readMissedTickets,
+  type MissedTicket,
 } from '@/ui/lib/printing/missedTickets'
-import { isKitchenPrinterSql, noteUnfinished } from '@/ui/lib/unfinishedWork'
+import { marksFor } from '@/ui/lib/sql'
+import { isKitchenPrinterSql } from '@/ui/lib/unfinishedWork'
 import {
   buildPrintOrderData,
   getTableNumberByOrderNo,
@@ -44,27 +47,28 @@ interface TicketQueue {
   /** What its tickets have brought to the kitchen. */
   sent: PrintedLine[]
 }
+/** Those of this window. */
 const tickets = new Map<string, TicketQueue>()
-
-/** The order's last ticket, for as long as it is printing or waits for its turn. */
-export const ticketUnderWay = (orderNo: string) => tickets.get(orderNo)?.last
 
 /** Held by the window that prints the order's ticket. */
 export const lockOf = (orderNo: string) => `kitchen ticket ${orderNo}`
+
+/** Ends once no ticket of the order prints or waits for its turn any more, in any window. */
+export const ticketUnderWay = (orderNo: string, signal?: AbortSignal): Promise<void> =>
+  navigator.locks.request(lockOf(orderNo), { mode: 'shared', signal }, () => {})
 
 /** The orders whose last ticket did not come out, as far as this window has tried. */
 export const failedHere = new Set<string>()
 
 /**
- * Sends the lines that the kitchen has not received yet, and what it is to heed for all of them.
- * They stay marked open until a copy is out, so the tickets of one order take turns, whichever
- * window prints them.
+ * Sends what is noted of the order's dishes. They stay on record until a copy is out, so the tickets
+ * of one order take turns, whichever window prints them.
  */
-export function autoPrintKitchenOrder(orderNo: string, remark?: string): Promise<KitchenResult> {
+export function autoPrintKitchenOrder(orderNo: string): Promise<KitchenResult> {
   const sent = tickets.get(orderNo)?.sent ?? []
   const ticket: Promise<KitchenResult> = navigator.locks
-    .request(lockOf(orderNo), () => printTicket(orderNo, sent, remark))
-    .finally(() => ticketUnderWay(orderNo) === ticket && tickets.delete(orderNo))
+    .request(lockOf(orderNo), () => printTicket(orderNo, sent))
+    .finally(() => tickets.get(orderNo)?.last === ticket && tickets.delete(orderNo))
   tickets.set(orderNo, { last: ticket, sent })
   void ticket.then((result) => noteOutcome(orderNo, result))
   return ticket
@@ -83,27 +87,26 @@ export interface KnownDishes {
   lines: StoredLine[]
   /** Grows while a ticket prints that was under way then. */
   sent: PrintedLine[]
+  /** The ids of those on a ticket that prints, in any window. */
+  printing: string[]
 }
 
 export const readKnownDishes = async (orderNo: string): Promise<KnownDishes> => ({
   sent: tickets.get(orderNo)?.sent ?? [],
+  printing: await findPrintingDishes(),
   lines: (await readOrderLines(dbQuery, orderNo)).filter(isUnreturned),
 })
 
-/** Also on record when no transaction has noted it, so that no failure goes unheard. */
-async function missed(orderNo: string, reason: string, remark?: string): Promise<KitchenResult> {
-  const { sql, params } = noteUnfinished('kitchen_ticket', orderNo, remark || null)
-  const reply = await dbRun(sql, params)
-  if (!reply.success) console.error('记录未打印的厨房单失败:', reply.error)
-  return { printed: false, reason }
-}
-
 export const idlePrinters = '厨房打印机均已停用'
 
-/** Of a store that has kitchen printers, and has switched them all off. */
-async function tellOfIdlePrinters(orderNo: string) {
+/** Asked where none is in use: a store may have kitchen printers, and have switched them all off. */
+export async function hasIdlePrinters(): Promise<boolean> {
   const idle = await dbGet(`SELECT 1 FROM printers WHERE ${isKitchenPrinterSql}`)
-  if (!idle.success || !idle.data) return
+  return idle.success && !!idle.data
+}
+
+async function tellOfIdlePrinters(orderNo: string) {
+  if (!(await hasIdlePrinters())) return
   const { sql, params } = markSoldWithoutTicket(orderNo)
   const reply = await dbRun(sql, params)
   if (!reply.success || !reply.data.changes) return
@@ -114,15 +117,24 @@ async function tellOfIdlePrinters(orderNo: string) {
 
 /** The kitchen knows of these dishes, by paper or by word, and is not to cook them again. */
 export async function receiveDishes(lineIds: Id[]) {
-  const reply = await dbTransaction([markReceived(lineIds), forgetDoneTickets])
+  const reply = await dbTransaction([markReceived(lineIds), forgetDishes(lineIds)])
   if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
 }
 
-async function printTicket(
-  orderNo: string,
-  sent: PrintedLine[],
-  remark?: string,
-): Promise<KitchenResult> {
+/** The lock by which a ticket holds its dishes: they may go to another order while it prints. */
+const dishesLock = 'kitchen dishes '
+
+async function findPrintingDishes(): Promise<string[]> {
+  const { held = [] } = await navigator.locks.query()
+  return held.flatMap(({ name = '' }) =>
+    name.startsWith(dishesLock) ? name.slice(dishesLock.length).split(' ') : [],
+  )
+}
+
+/** What is on record, and on no ticket that prints now. */
+export const readWaitingTickets = async () => readMissedTickets(dbQuery, await findPrintingDishes())
+
+async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
   try {
     const printer = await getKitchenPrinter()
     if (!printer) {
@@ -135,51 +147,60 @@ async function printTicket(
       console.error('获取订单信息失败')
       return { printed: false, reason: '订单信息缺失' }
     }
-    const tableNo = await getTableNumberByOrderNo(orderNo)
-    const lines = await dbQuery<PrintedLine & { id: Id }>(
-      `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
-       LEFT JOIN dishes d ON d.id = oi.dish_id
-       LEFT JOIN dish_categories c ON c.id = d.category_id
-       WHERE oi.order_no = ? ORDER BY oi.id`,
-      [orderNo],
+    const order = stored.data
+    const waiting = await readWaitingTickets()
+    const ticket = waiting.find((each) => each.orderNo === orderNo)
+    if (!ticket) return { skipped: true, reason: 'nothing-new' }
+    return await navigator.locks.request(dishesLock + ticket.lineIds.join(' '), () =>
+      sendTicket(printer, order, ticket, sent),
     )
-    if (!lines.success || lines.data.length === 0) {
-      console.error('获取订单明细失败')
-      return { printed: false, reason: '订单明细缺失' }
-    }
-
-    const unprinted = kitchenLines(lines.data, true)
-    if (!unprinted.length) {
-      await dbTransaction([forgetDoneTickets])
-      return { skipped: true, reason: 'nothing-new' }
-    }
-
-    const template = await getDefaultTemplate('kitchen')
-    const customerNoLabel = await getCustomerNoLabel()
-    // The stored remark also holds what the office noted.
-    const order = { ...stored.data, table_no: tableNo, remark }
-    const html = generateKitchenHtml(order, lines.data, template, customerNoLabel, true)
-    log.debug('========== 厨房单打印内容 ==========', orderNo, html)
-    const orderData = await buildPrintOrderData(order, unprinted, {
-      tableName: tableNo,
-      customerNoLabel,
-    })
-    const copies = Number(parseTemplate(template).printCopies) || 1
-    const { success } = await printCopies(
-      copies,
-      { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
-      () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
-    )
-    log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
-    if (!success) {
-      console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
-      return missed(orderNo, '厨房打印机全部失败（断电/缺纸/离线）', remark)
-    }
-    sent.push(...unprinted)
-    await receiveDishes(unprinted.map(({ id }) => id))
-    return { printed: true }
   } catch (error) {
     console.error('厨房单自动打印失败:', error)
-    return missed(orderNo, messageOf(error), remark)
+    return { printed: false, reason: messageOf(error) }
   }
+}
+
+async function sendTicket(
+  printer: Printer,
+  stored: OrderToPrint,
+  { orderNo, lineIds, remark }: MissedTicket,
+  sent: PrintedLine[],
+): Promise<KitchenResult> {
+  const lines = await dbQuery<PrintedLine>(
+    `SELECT oi.*, d.category_id, c.name AS category_name FROM order_items oi
+     LEFT JOIN dishes d ON d.id = oi.dish_id
+     LEFT JOIN dish_categories c ON c.id = d.category_id
+     WHERE oi.id IN (${marksFor(lineIds)}) ORDER BY oi.id`,
+    lineIds,
+  )
+  if (!lines.success || lines.data.length === 0) {
+    console.error('获取订单明细失败')
+    return { printed: false, reason: '订单明细缺失' }
+  }
+
+  const tableNo = await getTableNumberByOrderNo(orderNo)
+  const template = await getDefaultTemplate('kitchen')
+  const customerNoLabel = await getCustomerNoLabel()
+  // The stored remark also holds what the office noted.
+  const order = { ...stored, table_no: tableNo, remark }
+  const html = generateKitchenHtml(order, lines.data, template, customerNoLabel, true)
+  log.debug('========== 厨房单打印内容 ==========', orderNo, html)
+  const orderData = await buildPrintOrderData(order, lines.data, {
+    tableName: tableNo,
+    customerNoLabel,
+  })
+  const copies = Number(parseTemplate(template).printCopies) || 1
+  const { success } = await printCopies(
+    copies,
+    { printer, printType: 'kitchen', contentType: 'order', orderNo, tableNo },
+    () => dispatchPrint({ printer, printType: 'kitchen', html, orderData }),
+  )
+  log.debug(`厨房单已自动打印 ${copies} 份, 成功: ${success}`)
+  if (!success) {
+    console.warn(`[厨房打印] 订单 ${orderNo} 全部打印失败，保持未打印标记待补打`)
+    return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
+  }
+  sent.push(...lines.data)
+  await receiveDishes(lineIds)
+  return { printed: true }
 }

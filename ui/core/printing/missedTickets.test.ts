@@ -6,7 +6,7 @@ import { runStatements } from '@/testing/database'
 import { told } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
 import { closeWarning, leftToStaff } from '@/ui/core/leftToStaff'
-import { noteKitchenTicket, passOnKitchenTicket } from '@/ui/lib/unfinishedWork'
+import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import { autoPrintKitchenOrder } from './kitchenTickets'
 import { tellMissedTickets } from './missedTickets'
 
@@ -47,20 +47,21 @@ function store(order: string, dish: string, { table = 'NULL', remark = '', minut
     INSERT INTO order_items (order_id, order_no, dish_name, spec_name, price, quantity)
     SELECT id, order_no, '${dish}', '大份', 9, 2 FROM orders WHERE order_no = '${order}'`)
   runStatements(db, [noteKitchenTicket(order, remark)])
-  db.exec(`UPDATE unfinished_work SET begun_at = '${ago(minutes)}' WHERE key = '${order}'`)
+  db.exec(`UPDATE unfinished_work SET begun_at = '${ago(minutes)}'
+    WHERE key IN (SELECT CAST(id AS TEXT) FROM order_items WHERE order_no = '${order}')`)
 }
 
 const noted = () =>
   db
-    .prepare('SELECT key FROM unfinished_work')
+    .prepare('SELECT order_no FROM unfinished_work JOIN order_items ON id = key')
     .all<Row>()
-    .map(({ key }) => key)
+    .map(({ order_no }) => order_no)
 const warning = () => leftToStaff.map(({ message }) => message).join('\n\n')
 const settled = () => vi.waitFor(() => expect(leftToStaff).toEqual([]))
 
 test('one warning names all dishes that did not come out, and sends them again in their order', async () => {
   store('7', '生蚝', { minutes: 3, remark: '过敏' })
-  await autoPrintKitchenOrder('7', '过敏')
+  await autoPrintKitchenOrder('7')
   store('8', '鱼头', { table: '901', minutes: 2 })
   store('9', '可乐', { table: '901', minutes: 1 })
   await vi.waitFor(async () => {
@@ -97,6 +98,7 @@ test('who has told the kitchen closes the warning for good, and its dishes are n
   works = true
   db.exec(`INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
     SELECT id, '7', '米饭', 2, 1 FROM orders WHERE order_no = '7'`)
+  runStatements(db, [noteKitchenTicket('7')])
   await autoPrintKitchenOrder('7')
   expect(paper).toEqual(['米饭'])
 })
@@ -110,13 +112,37 @@ test('nobody is told of what prints, is about to, or is no longer waited for', a
   db.exec(`UPDATE orders SET status = 'cancelled' WHERE order_no = 'cancelled';
     UPDATE order_items SET status = 2 WHERE order_no = 'returned'`)
   await navigator.locks.request('kitchen ticket printing', async () => {
-    runStatements(db, [passOnKitchenTicket('moved', 'new')])
     db.exec(`UPDATE order_items SET order_no = 'new' WHERE order_no = 'moved'`)
     await tellMissedTickets()
     expect(warning()).toBe('')
   })
   await tellMissedTickets()
   expect(warning()).toMatch(/生蚝（大份） x2$/)
+})
+
+test('a dish that goes to another order while its ticket prints is neither missed nor cooked twice', async () => {
+  store('7', '生蚝')
+  store('8', '鱼头')
+  let finish = () => {}
+  const { dispatch } = window.mensaro.print
+  const sent = vi.fn(async (job: PrintJob) => {
+    await new Promise<void>((resolve) => (finish = resolve))
+    return dispatch(job)
+  })
+  Object.assign(window.mensaro.print, { dispatch: sent })
+  works = true
+  const ticket = autoPrintKitchenOrder('7')
+  await vi.waitUntil(() => sent.mock.calls.length)
+  db.exec(`UPDATE order_items SET order_no = '8'`)
+  await tellMissedTickets()
+  expect(warning()).toMatch(/：鱼头（大份） x2$/)
+  Object.assign(window.mensaro.print, { dispatch })
+  await leftToStaff[0].remedy!.run()
+  finish()
+  await ticket
+  expect(paper).toEqual(['鱼头', '生蚝'])
+  expect(noted()).toEqual([])
+  await settled()
 })
 
 test('what is sold without a kitchen printer in use is not printed when one is switched on', async () => {

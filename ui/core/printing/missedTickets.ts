@@ -1,13 +1,13 @@
 import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
-import { fail, leaveToStaff } from '@/ui/core/actions'
-import { dbQuery } from '@/ui/core/database'
+import { fail, failWithError, leaveToStaff } from '@/ui/core/actions'
 import { announceTables } from '@/ui/core/tableChanges'
-import { readMissedTickets, type MissedTicket } from '@/ui/lib/printing/missedTickets'
+import type { MissedTicket } from '@/ui/lib/printing/missedTickets'
 import {
   autoPrintKitchenOrder,
   failedHere,
   idlePrinters,
   lockOf,
+  readWaitingTickets,
   receiveDishes,
 } from './kitchenTickets'
 
@@ -17,16 +17,19 @@ const BEGINS_WITHIN = 5000
 /** Those on record that are not printing now, in any window. */
 async function findMissedTickets(): Promise<MissedTicket[]> {
   const { held = [], pending = [] } = await navigator.locks.query()
-  const printing = new Set([...held, ...pending].map(({ name }) => name))
+  // Who only waits for a ticket holds its lock for a moment too, but shares it.
+  const tickets = [...held, ...pending].filter(({ mode }) => mode !== 'shared')
+  const printing = new Set(tickets.map(({ name }) => name))
   const now = Date.now()
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
-  const begins = ({ orderNo, begunAt }: MissedTicket) =>
-    !failedHere.has(orderNo) && begunAt >= from && begunAt <= to
-  const noted = await readMissedTickets(dbQuery)
+  const begins = ({ orderNo, grownAt }: MissedTicket) =>
+    !failedHere.has(orderNo) && grownAt >= from && grownAt <= to
+  const noted = await readWaitingTickets()
   return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
 }
 
-const advice = '后厨可能没有收到以下菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示'
+const advise = (orders: number) =>
+  `后厨可能没有收到以下 ${orders} 单菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示`
 
 function describe({ guests, begunAt, dishes, remark }: MissedTicket): string {
   const time = begunAt.slice(begunAt.startsWith(getTodayLocalDate()) ? 11 : 5, 16)
@@ -44,8 +47,8 @@ export async function tellMissedTickets(): Promise<void> {
   warning?.close()
   warning = undefined
   if (!about) return
-  const text = [advice, ...missed.map(describe)].join('\n')
-  const remedy = { text: '全部重新打印', run: () => sendAgain(missed) }
+  const text = [advise(missed.length), ...missed.map(describe)].join('\n')
+  const remedy = { text: '全部重新打印', run: sendAgain }
   warning = { about, close: leaveToStaff(text, () => void haveTold(missed), remedy) }
 }
 
@@ -57,15 +60,17 @@ async function haveTold(tickets: MissedTicket[]) {
 }
 
 /** In their order; the first that fails again would only be followed by others. */
-async function sendAgain(tickets: MissedTicket[]) {
+async function sendAgain() {
   isSendingAgain = true
   try {
-    for (const { orderNo, remark } of tickets) {
-      const result = await autoPrintKitchenOrder(orderNo, remark ?? '')
+    for (const { orderNo } of await findMissedTickets()) {
+      const result = await autoPrintKitchenOrder(orderNo)
       if (!('reason' in result) || result.reason === 'nothing-new') continue
       const reason = result.reason === 'no-printer' ? idlePrinters : result.reason
       return fail('重新打印失败：', reason)
     }
+  } catch (error) {
+    failWithError('重新打印失败：', error)
   } finally {
     isSendingAgain = false
     announceTables()

@@ -1,4 +1,4 @@
-import { onScopeDispose } from 'vue'
+import { nextTick, onScopeDispose } from 'vue'
 import { takesText, type TextField } from '@/ui/core/textField'
 
 /**
@@ -109,6 +109,9 @@ const repeats = '[data-repeats], .el-pagination, .el-picker-panel'
 const heightOf = (target: Element) =>
   Number(target.closest<HTMLElement>('.el-overlay')?.style.zIndex ?? 0)
 
+/** Milliseconds in which a finger can't be stopped any more. */
+const reaction = 600
+
 /** Lists that drop down and the keyboard on the screen lie above every dialog. */
 const neverCovered = '.el-popper, .keyboard'
 
@@ -132,6 +135,32 @@ function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
   return isUncovered && control.matches(pressable)
 }
 
+/** The controls that the last moves have displaced, with their places before. */
+let moves: { at: number; places: Map<Element, DOMRect> }[] = []
+
+/** Called before something that comes or goes by itself changes what lies on the page. */
+export async function noteMove(): Promise<void> {
+  const now = performance.now()
+  const controls = [...document.querySelectorAll(pressable)].filter((each) =>
+    each.checkVisibility(),
+  )
+  const places = new Map(controls.map((control) => [control, control.getBoundingClientRect()]))
+  moves = [...moves.filter(({ at }) => now - at < reaction), { at: now, places }]
+  await nextTick()
+  // What the user's next act moves is where the user expects it.
+  for (const [control, { x, y }] of places) {
+    const place = control.getBoundingClientRect()
+    if (place.x === x && place.y === y) places.delete(control)
+  }
+}
+
+/** The finger was on its way to what stood there before. */
+const hasMovedUnder = ({ control, x, y, at }: Tap): boolean =>
+  moves.some((move) => {
+    const place = at - move.at < reaction && move.places.get(control)
+    return !!place && (x < place.left || x > place.right || y < place.top || y > place.bottom)
+  })
+
 function stopDoubleTaps() {
   let first: Tap | undefined
   let last = { taps: 0, at: 0 }
@@ -144,7 +173,7 @@ function stopDoubleTaps() {
     const control = target.closest(pressable) ?? target
     const once = control.matches(actsOnce) && !control.closest(repeats)
     const tap = { control, once, x, y, at, height: heightOf(target) }
-    if (first && missesItsAim(first, tap)) return swallow(event)
+    if (hasMovedUnder(tap) || (first && missesItsAim(first, tap))) return swallow(event)
 
     // The browser counts up to three, and then begins again.
     const isNear = first && Math.hypot(x - first.x, y - first.y) < 20

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isLiveLineSql } from '@/ui/lib/sql'
+import { isNotedSql } from '@/ui/lib/unfinishedWork'
 import type { CartLine } from './cartLine'
 
 /** A row of `orders` that is still open, with its table's number. */
@@ -72,7 +73,8 @@ export const hasServedLines = async (query: QueryRows, orderId: Id): Promise<boo
 export const readOrderLines = (query: QueryRows, orderNo: string) =>
   readRows<StoredLine>(
     query,
-    `SELECT oi.*, d.is_weight, d.unit FROM order_items oi LEFT JOIN dishes d ON d.id = oi.dish_id
+    `SELECT oi.*, d.is_weight, d.unit, ${isNotedSql} AS awaits_ticket
+     FROM order_items oi LEFT JOIN dishes d ON d.id = oi.dish_id
      WHERE oi.order_no = ? ORDER BY oi.id`,
     [orderNo],
   )

@@ -18,7 +18,7 @@ import {
 } from './documents'
 
 /** The lines that a kitchen ticket carries: nobody cooks a returned dish. */
-export const kitchenLines = <Line extends PrintedLine>(lines: Line[], onlyUnprinted: boolean) =>
+const kitchenLines = <Line extends PrintedLine>(lines: Line[], onlyUnprinted: boolean) =>
   lines.filter((line) => !isReturned(line) && !(onlyUnprinted && line.kitchen_printed))
 
 /** Of one name, several cups may be in the making. */

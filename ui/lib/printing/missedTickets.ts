@@ -2,13 +2,9 @@ import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { readRows } from '@/ui/lib/read'
-import { isOpenSql, isSoldSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
+import { isOpenSql, isSoldSql, marksFor } from '@/ui/lib/sql'
+import { isLackingSql } from '@/ui/lib/unfinishedWork'
 import { dishText, guestsText } from './kitchenTicket'
-
-/** The condition on `order_items` for what the kitchen is to cook and has not received. */
-const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND ${isUnreturnedSql}`
-
-const notedSql = `SELECT key FROM unfinished_work WHERE kind = 'kitchen_ticket'`
 
 /** Nothing is cooked any more for an order that was cancelled, refunded or joined to another. */
 const isWaitedForSql = `(${isOpenSql} OR ${isSoldSql})`
@@ -19,6 +15,8 @@ export interface MissedTicket {
   /** About all dishes. */
   remark: string | null
   begunAt: string
+  /** When the last of its dishes was ordered. */
+  grownAt: string
   /** Where the dishes are waited for, in the words of the staff. */
   guests: string
   dishes: string[]
@@ -39,29 +37,34 @@ interface MissedLine {
   quantity: number
 }
 
-/** The noted tickets that are not out, in the order in which they were begun. */
-export async function readMissedTickets(query: QueryRows): Promise<MissedTicket[]> {
+/** The noted dishes that are not out, without those that print, in the order in which they were sent. */
+export async function readMissedTickets(
+  query: QueryRows,
+  printing: string[],
+): Promise<MissedTicket[]> {
   const lines = await readRows<MissedLine>(
     query,
-    `SELECT w.key AS order_no, w.note AS remark, w.begun_at, o.customer_no,
-            t.number AS table_number, i.id, i.dish_name, i.spec_name, i.spec_selections,
-            i.remark AS line_remark, i.quantity
+    `SELECT i.order_no, w.note AS remark, w.begun_at, o.customer_no, t.number AS table_number,
+            i.id, i.dish_name, i.spec_name, i.spec_selections, i.remark AS line_remark, i.quantity
      FROM unfinished_work w
-     CROSS JOIN (SELECT * FROM orders WHERE ${isWaitedForSql}) o ON o.order_no = w.key
-     CROSS JOIN (SELECT * FROM order_items WHERE ${isLackingSql}) i ON i.order_no = w.key
+     CROSS JOIN (SELECT * FROM order_items WHERE ${isLackingSql}) i ON i.id = w.key
+     CROSS JOIN (SELECT * FROM orders WHERE ${isWaitedForSql}) o ON o.order_no = i.order_no
      LEFT JOIN tables t ON t.id = o.table_id
-     WHERE w.kind = 'kitchen_ticket' ORDER BY w.begun_at, w.rowid, i.id`,
+     WHERE w.kind = 'kitchen_ticket' AND w.key NOT IN (${marksFor(printing)})
+     ORDER BY w.begun_at, w.rowid`,
+    printing,
   )
   const tickets = new Map<string, MissedTicket>()
   for (const line of lines) {
     const { order_no: orderNo, remark, begun_at: begunAt } = line
     const ticket = tickets.get(orderNo) ?? {
-      ...{ orderNo, remark, begunAt, guests: guestsText(line) },
+      ...{ orderNo, remark, begunAt, grownAt: begunAt, guests: guestsText(line) },
       ...{ dishes: [], lineIds: [] },
     }
     const wish = line.line_remark && `（${line.line_remark}）`
     ticket.dishes.push(dishText(line, line.quantity) + (wish || ''))
     ticket.lineIds.push(line.id)
+    ticket.grownAt = begunAt
     tickets.set(orderNo, ticket)
   }
   return [...tickets.values()]
@@ -77,13 +80,19 @@ export const markReceived = (lineIds: Id[]): GuardedStatement => ({
 /** For what is sold while all kitchen printers are switched off; what was noted before stays. */
 export const markSoldWithoutTicket = (orderNo: string) => ({
   sql: `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ?
-        WHERE order_no = ? AND ${isLackingSql} AND order_no NOT IN (${notedSql})`,
+        WHERE order_no = ? AND ${isLackingSql}
+          AND id NOT IN (SELECT CAST(key AS INTEGER) FROM unfinished_work WHERE kind = 'kitchen_ticket')`,
   params: [localNow(), orderNo],
 })
 
-/** A ticket is done with when nothing of its order is left to cook. */
-export const forgetDoneTickets: GuardedStatement = {
-  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_ticket' AND NOT (
-          EXISTS (SELECT 1 FROM orders WHERE order_no = key AND ${isWaitedForSql})
-          AND EXISTS (SELECT 1 FROM order_items WHERE order_no = key AND ${isLackingSql}))`,
-}
+/**
+ * With them goes what nobody has waited for since yesterday. Until then its record says of a dish
+ * whose line is gone that the kitchen never received it.
+ */
+export const forgetDishes = (lineIds: Id[]): GuardedStatement => ({
+  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_ticket' AND (key IN (${marksFor(lineIds)})
+          OR begun_at < datetime('now', 'localtime', '-1 day') AND NOT EXISTS (
+            SELECT 1 FROM order_items AS i WHERE i.id = key AND ${isLackingSql}
+              AND EXISTS (SELECT 1 FROM orders WHERE order_no = i.order_no AND ${isWaitedForSql})))`,
+  params: lineIds.map(String),
+})

@@ -3,7 +3,6 @@ import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { isFreeOrder, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
-import { passOnKitchenTicket } from '@/ui/lib/unfinishedWork'
 import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
 
 /**
@@ -38,7 +37,6 @@ export async function buildMergeStatements(
           sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',
           params: [target.order_no, target.id, source.order_no],
         },
-        passOnKitchenTicket(source.order_no, target.order_no),
         ...closeEmptiedOrder(
           source,
           'merged',

@@ -11,7 +11,7 @@ import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { orderDiscountFen, sumLines, type AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
-import { passOnKitchenTicket } from '@/ui/lib/unfinishedWork'
+import { noteDividedDish } from '@/ui/lib/unfinishedWork'
 import {
   asLine,
   closeEmptiedOrder,
@@ -37,7 +37,11 @@ function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): 
   const taken = takeFromLine(move, ofTarget)
   if (quantity >= line.quantity) return [taken]
   const copy = copyPart(move, { ...ofTarget, created_at: now })
-  return [taken, mustChangeRow(copy, `菜品「${line.dish_name}」转出写入失败`)]
+  return [
+    taken,
+    mustChangeRow(copy, `菜品「${line.dish_name}」转出写入失败`),
+    noteDividedDish(line.id),
+  ]
 }
 
 const sourceChanged = (orderNo: string) => `源订单 ${orderNo} 状态已变化（可能已结账），拆台失败`
@@ -143,10 +147,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
       mustBeAsRead(ordersAt(from)),
-      ...sources.flatMap((source) => [
-        passOnKitchenTicket(source.order.order_no, target.order_no),
-        ...source.statements,
-      ]),
+      ...sources.flatMap((source) => source.statements),
       ...statements,
       (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
     ],

@@ -1,6 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import { roundQuantity, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { localNow } from '@/common/time'
 import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
 import { isUnreturned, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { computeItemsOriginalFen } from '@/ui/lib/pricing/orderAmounts'
@@ -137,9 +138,12 @@ export function copyPart(part: LinePart, row: SqlRow): GuardedStatement {
   )
 }
 
+/** What is on the table has been cooked, whatever became of its ticket. */
 export const serveLineStatement = (id: Id): GuardedStatement => ({
-  sql: `UPDATE order_items SET serving_status = 1 WHERE id = ? AND ${isUnreturnedSql}`,
-  params: [id],
+  sql: `UPDATE order_items SET serving_status = 1, kitchen_printed = 1,
+          kitchen_printed_at = COALESCE(kitchen_printed_at, ?)
+        WHERE id = ? AND ${isUnreturnedSql}`,
+  params: [localNow(), id],
   errorMessage: '菜品已被退菜或删除，请刷新后重试',
 })
 

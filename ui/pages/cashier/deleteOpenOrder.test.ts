@@ -11,14 +11,16 @@ vi.mock('@/ui/core/actions', async (original) => ({
 }))
 
 test.each([
-  ['out of paper', 1],
-  ['switched off', 0],
+  ['out of paper', 'kitchen', 1],
+  ['switched off', 'kitchen', 0],
+  ['of another type and switched off', 'thermal', 0],
 ])(
   'with its printer %s, somebody tells the kitchen of an order that is gone',
-  async (_, status) => {
+  async (_, type, status) => {
     warn.mockReset()
     const { db } = openDiningRoom()
-    db.exec(`UPDATE printers SET status = ${status}`)
+    db.exec(`UPDATE printers SET type = '${type}', status = ${status};
+      REPLACE INTO settings (key, value) SELECT 'default_kitchen_printer', id FROM printers`)
     const dispatch = vi.fn().mockResolvedValue({ success: false, error: '缺纸' })
     Object.assign(window.mensaro.print, { dispatch })
     const sales = salesOf(db)

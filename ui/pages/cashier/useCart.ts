@@ -8,6 +8,7 @@ import { dbQuery, dbRun } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { useHostEvent } from '@/ui/core/events'
 import { generateOrderNo } from '@/ui/core/orderNo'
+import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { canFreeOrder, canTakeOffDish, hasPermission } from '@/ui/core/staff/permissions'
 import {
   beginNextOrder,
@@ -324,6 +325,7 @@ export function useCart(
     }
     noteServed(id)
     succeed('上菜成功')
+    void tellMissedTickets().catch(console.error)
   }
 
   function restoreLines(step: typeof undoLines, stepBack: typeof undoLines, notice: string) {

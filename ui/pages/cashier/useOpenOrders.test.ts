@@ -129,6 +129,21 @@ test.each(['before', 'after'])(
   },
 )
 
+test('more of a dish whose ticket comes out while its held order lies in the cart is cooked too', async () => {
+  const orderNo = await placeAndTakeBack()
+  await orders.holdOrder()
+  await takeBack()
+  await Promise.all([letPrint(), ticketUnderWay(orderNo)])
+  cashier.setLineQuantity(0, 3)
+  await orders.placeOrder()
+  await ticketUnderWay(orderNo)
+  expect(kitchen).toEqual(['鱼', '鱼'])
+  expect(db.prepare('SELECT quantity FROM order_items').all()).toEqual([
+    { quantity: 1 },
+    { quantity: 2 },
+  ])
+})
+
 test.each(['is out', 'still prints'])(
   'an order that was placed, held and cleared is called off when its ticket %s',
   async (ticket) => {
@@ -161,8 +176,7 @@ test.each(['is out', 'still prints'])(
     expect(kitchen.slice(1).sort()).toEqual(['汤', '退菜通知 菜品：鱼 x2'])
 
     cashier.setLineQuantity(1, 2)
-    await cashier.removeCartLine(0)
-    await cashier.removeCartLine(0)
+    for (let line = 0; line < 3; line++) await cashier.removeCartLine(0)
     order('茶')
     await orders.placeOrder()
     await vi.waitFor(() => expect(kitchen).toHaveLength(5))

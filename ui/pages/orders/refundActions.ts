@@ -4,7 +4,8 @@ import { localNow } from '@/common/time'
 import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
 import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
-import { printReturnNotice } from '@/ui/core/printing/kitchenNotices'
+import { callOffParts } from '@/ui/core/printing/kitchenNotices'
+import { readKnownDishes } from '@/ui/core/printing/kitchenTickets'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { canReverseCheckout } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
@@ -154,6 +155,7 @@ export async function submitOrderRefund(
       fail('退款落库失败：', failure)
       return 'refused'
     }
+    announceTables()
     tellRefund(prepared, refund, by, paidByHand)
     if (refund.status === 'processing') void pollRefundStatus(prepared.refundNo)
     return 'booked'
@@ -184,13 +186,13 @@ export async function submitOrderDishRefund(
 
     const by = signature()
     const plan = await planDishRefund(dbQuery, dishRefund, by)
+    const known = await readKnownDishes(order.order_no)
     const failure = await book(plan.statements, { order, by })
     reload()
-    if (!isPaid(order)) announceTables()
+    announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
-    const cooking = isPaid(order) ? [] : parts.filter(({ line }) => line.kitchen_printed)
-    if (cooking.length) void printReturnNotice(order.order_no, cooking, '订单页退菜')
+    if (!isPaid(order)) void callOffParts(order.order_no, known, parts, '订单页退菜')
     const amount = fenText(plan.refundFen)
     const names = parts.map(
       ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),

@@ -1,45 +1,41 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { PrintJob } from '@/host/services/printing/printJob'
 import { runStatements } from '@/testing/database'
-import { openDiningRoom } from '@/testing/diningRoom'
+import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { salesOf } from '@/testing/sales'
 import { leftToStaff } from '@/ui/core/leftToStaff'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
 import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
-import { submitDishRefund, submitMergeTables, submitSplitTable } from './orderActions'
+import { markServed, submitDishRefund, submitMergeTables, submitSplitTable } from './orderActions'
 
-test('dishes that the kitchen lacks stay on record where they go, and held ones are not ordered', async () => {
-  const { db, table, rows } = openDiningRoom()
-  const now = '2026-03-01 12:00:00'
+const now = '2026-03-01 12:00:00'
+let room: DiningRoom
+
+/** Tables A1 and A2 with 菜1 and 菜2, which the kitchen lacks, and A3 with 菜3, which is only held. */
+beforeEach(async () => {
+  room = openDiningRoom()
   const seat = (id: number, status: string, quantity: number) => {
-    salesOf(db).order(`N${id}`, now, 10 * quantity, { status, table_id: id, updated_at: now })
-    salesOf(db).line(`N${id}`, id, 10, quantity)
-    db.exec(`UPDATE tables SET status = 1 WHERE id = ${id}`)
+    salesOf(room.db).order(`N${id}`, now, 10 * quantity, { status, table_id: id, updated_at: now })
+    salesOf(room.db).line(`N${id}`, id, 10, quantity)
+    room.db.exec(`UPDATE tables SET status = 1 WHERE id = ${id}`)
   }
   seat(1, 'confirmed', 3)
   seat(2, 'confirmed', 1)
   seat(3, 'pending', 2)
   runStatements(
-    db,
+    room.db,
     ['N1', 'N2'].map((order) => noteKitchenTicket(order)),
   )
-  db.exec(`UPDATE unfinished_work SET begun_at = '${now}'`)
-
-  const part = (id: number) => ({
-    line: rows<StoredLine>(`SELECT * FROM order_items WHERE id = ${id}`)[0],
-    quantity: 1,
-  })
-  await submitMergeTables(table(1), [table(2)])
-  await submitDishRefund({ ...part(1), reason: '上错菜', remark: '' })
-  await submitSplitTable(table(1), table(2), [part(1)])
-  await submitSplitTable(table(3), table(4), [part(3)])
-
+  room.db.exec(`UPDATE unfinished_work SET begun_at = '${now}'`)
   await tellMissedTickets()
-  expect(leftToStaff[0].message.split('\n').slice(1)).toEqual([
-    '桌台 A1（03-01 12:00）：菜1 x1、菜2 x1',
-    '桌台 A2（03-01 12:00）：菜1 x1',
-  ])
+})
+
+const line = (id: number) => room.rows<StoredLine>(`SELECT * FROM order_items WHERE id = ${id}`)[0]
+const part = (id: number, quantity = 1) => ({ line: line(id), quantity })
+const missed = () => leftToStaff[0].message.split('\n').slice(1)
+
+async function sendAgain() {
   const printed: string[] = []
   Object.assign(window.mensaro.print, {
     async dispatch({ orderData }: PrintJob) {
@@ -48,5 +44,40 @@ test('dishes that the kitchen lacks stay on record where they go, and held ones 
     },
   })
   await leftToStaff[0].remedy!.run()
-  expect(printed).toEqual(['菜1 x1', '菜2 x1', '菜1 x1'])
+  return printed
+}
+
+test('dishes that the kitchen lacks stay on record where they go, and held ones are not ordered', async () => {
+  const { table } = room
+  await submitMergeTables(table(1), [table(2)])
+  await submitDishRefund({ ...part(1), reason: '上错菜', remark: '' })
+  await submitSplitTable(table(1), table(2), [part(1)])
+  await submitSplitTable(table(3), table(4), [part(3)])
+
+  await tellMissedTickets()
+  expect(missed()).toEqual([
+    '桌台 A1（03-01 12:00）：菜1 x1、菜2 x1',
+    '桌台 A2（03-01 12:00）：菜1 x1',
+  ])
+  expect(await sendAgain()).toEqual(['菜1 x1', '菜2 x1', '菜1 x1'])
+})
+
+test.each<[string, number, () => unknown]>([
+  ['joins the order', 1, () => submitMergeTables(room.table(1), [room.table(3)])],
+  ['is joined by it', 3, () => submitMergeTables(room.table(3), [room.table(1)])],
+  ['gets a dish of it', 3, () => submitSplitTable(room.table(1), room.table(3), [part(1, 3)])],
+])('a held order that %s is not cooked with it', async (_, table, move) => {
+  await move()
+  await tellMissedTickets()
+  expect(missed().sort()).toEqual(
+    [`桌台 A${table}（03-01 12:00）：菜1 x3`, '桌台 A2（03-01 12:00）：菜2 x1'].sort(),
+  )
+  expect((await sendAgain()).sort()).toEqual(['菜1 x3', '菜2 x1'])
+})
+
+test('what was served or refunded since the warning was given is not cooked again', async () => {
+  room.db.exec(`UPDATE orders SET status = 'refunded' WHERE order_no = 'N2'`)
+  await markServed(line(1), () => {})
+  expect(missed()).toHaveLength(2)
+  expect(await sendAgain()).toEqual([])
 })

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { PrintJob } from '@/host/services/printing/printJob'
 import { runStatements } from '@/testing/database'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { loseAnswer } from '@/testing/pageBridge'
@@ -9,6 +10,7 @@ import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import { writeOrderFees } from '@/ui/lib/orders/orderRows'
 import type { SqlRow } from '@/ui/lib/sql'
 import type { LinePart } from '@/ui/lib/tables/tableOrders'
+import { deleteOpenOrder } from '@/ui/pages/cashier/deleteOpenOrder'
 import { submitOrderDishRefund } from '@/ui/pages/orders/refundActions'
 import {
   markServed,
@@ -386,6 +388,45 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
   })
 
+  /** Fish for table A4, whose ticket prints in this window or another until it is let. */
+  async function printFish(printing: string) {
+    const { dispatch } = window.mensaro.print
+    let letPrint = () => {}
+    const printed = new Promise<void>((resolve) => (letPrint = resolve))
+    const sent = vi.fn(async (job: PrintJob) => {
+      await printed
+      return dispatch(job)
+    })
+    Object.assign(window.mensaro.print, { dispatch: sent })
+    if (printing === 'another') vi.resetModules()
+    const { submitAddDishes } = await import('./orderActions')
+    await submitAddDishes({}, 'T', [dishLine(fish)], [fish])
+    await vi.waitUntil(() => sent.mock.calls.length)
+    return letPrint
+  }
+
+  test.each(['this', 'another'])(
+    'returned on the orders page while %s window prints the ticket',
+    async (printing) => {
+      const letPrint = await printFish(printing)
+      await refundDishes('T', part(6, 1))
+      letPrint()
+      await vi.waitUntil(() => room.notices.length)
+      expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '桌台：A4', '菜品：鱼 x1'])
+    },
+  )
+
+  test('cleared while another window prints the ticket', async () => {
+    const letPrint = await printFish('another')
+    room.db.exec('UPDATE order_items SET kitchen_printed = 0 WHERE id = 5')
+    await deleteOpenOrder({ orderNo: 'T' }, [
+      { sql: `DELETE FROM order_items WHERE order_no = 'T'` },
+    ])
+    letPrint()
+    await vi.waitUntil(() => room.notices.length)
+    expect(room.notices[0][0]).toBe('删单通知')
+  })
+
   test('and not of others', async () => {
     await giveBack(4, 1)
     await split(2, 4, [3, 1])
@@ -639,14 +680,17 @@ describe('when the answer is lost', () => {
 })
 
 test('a refused helping is not taken for the same one before it, and can be tried again', async () => {
+  const isCooked = (id: number) => vi.waitUntil(() => line(id).kitchen_printed)
   seat('A', 1, [])
   await addFish('A')
+  await isCooked(1)
   const attempt = {}
   await room.outrun(pay('A'), () => addFish('A', attempt))
   expect(room.told.at(-1)).toContain('增菜失败')
   room.db.exec(`UPDATE orders SET status = 'confirmed'`)
   await addFish('A', attempt)
   expect(order('A').final_amount).toBe(100)
+  await isCooked(2)
 })
 
 const pay = (no: string) => `UPDATE orders SET status = 'completed' WHERE order_no = '${no}'`

@@ -12,6 +12,7 @@ import {
   readKnownDishes,
   ticketUnderWay,
 } from '@/ui/core/printing/kitchenTickets'
+import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
@@ -173,7 +174,10 @@ export const markServed = (line: StoredLine, reload: () => unknown) =>
     failure: '操作失败：',
     success: '已标记为上菜',
     log: logged('标记上菜', `订单 ${line.order_no}，菜品：${line.dish_name}`),
-    reload,
+    reload() {
+      void tellMissedTickets().catch(console.error)
+      return reload()
+    },
   })
 
 const ordersAt = ({ id }: CartTable, orders: OpenOrder[]) =>
@@ -241,7 +245,12 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
   return changeOrders('拆台', async () => {
     // A part that leaves while its ticket prints would not be marked with it, and cooked again.
     const divided = moves.filter(({ line, quantity }) => quantity < line.quantity)
-    await Promise.all(divided.map(({ line }) => ticketUnderWay(line.order_no)))
+    const moment = AbortSignal.timeout(2000)
+    try {
+      await Promise.all(divided.map(({ line }) => ticketUnderWay(line.order_no, moment)))
+    } catch {
+      return refuse('厨房单正在打印，请稍后再拆台')
+    }
     const split = {
       from: source,
       to: target,

@@ -66,6 +66,16 @@ test.each([
   expect(states()).toEqual({ placed })
 })
 
+test('tells the staff what it has cancelled, and not of a notice that did not come out', async () => {
+  leave('placed', 'confirmed')
+  const dispatch = vi.fn().mockResolvedValue({ success: false })
+  Object.assign(window.mensaro.print, { dispatch })
+  await sweep()
+  await vi.waitUntil(() => dispatch.mock.calls.length)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(room.told).toEqual(['已自动取消往日未结账的订单：订单 placed（¥10.00）'])
+})
+
 test('leaves an order that got a dish meanwhile, and does not try again before the next day', async () => {
   leave('A', 'pending', { table_id: 1, reservation_id: 5 })
   const dish = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`

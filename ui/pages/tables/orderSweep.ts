@@ -3,7 +3,7 @@ import { formatLocalDateTime, getTodayLocalDate, localNow } from '@/common/time'
 import { leaveToStaff } from '@/ui/core/actions'
 import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
-import { printKitchenNotice } from '@/ui/core/printing/kitchenNotices'
+import { bringNotice } from '@/ui/core/printing/kitchenNotices'
 import { onUnlessFalse, readSettings, text } from '@/ui/lib/settings/fields'
 import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
@@ -53,7 +53,8 @@ async function sweepOrder(order: StaleOrder) {
     return 'pendingCancelled'
   }
   record(order, `作废超期确认单 ${orderNo}（已打作废厨房通知单）`)
-  void printKitchenNotice({
+  // The summary is all that the staff need of it.
+  void bringNotice({
     title: '作废通知',
     lines: [
       `订单 ${orderNo} 为隔日未结账订单，已自动作废`,
