@@ -63,7 +63,10 @@ test('the books agree to the fen from a registration to the closing of the accou
 
   await press('充值')
   await findButton('确认充值')
+  // A stray scan is no amount: the one before it stands again, to be typed over.
   await scan('134567890123456789')
+  expect(await page.$eval('input:focus', ({ value }) => Number(value))).toBe(100)
+  await page.keyboard.type('200000')
   await press('确认充值')
   await says('充值金额须在1至100000元之间')
   await press('取消')
