@@ -31,7 +31,6 @@ test('a payment code that a power cut left is told of once, by what is known of 
   db.exec(`UPDATE online_payment_orders SET status = 'success' WHERE order_no = 'T2'`)
   expect(await look()).toEqual(['付款码收款 T1', '收款未入账 PT2', '收款未入账 PT3'])
 
-  window.mensaro.process.isAfterCut = true
   const charge = (amount: number) => mayCharge({ orderNo: 'N2', amount })
   told.length = 0
   await charge(12)

@@ -32,12 +32,11 @@ const standing = new Map<string, string>()
 
 /** Asks only where the sale may have been paid already. */
 export async function mayCharge({ orderNo, amount }: Omit<Sale, 'run'>): Promise<boolean> {
-  const { isAfterCut, startedAt } = window.mensaro.process
+  const { startedAt } = window.mensaro.process
   for (const [outTradeNo, question] of standing) {
     const charged = chargedFor.get(outTradeNo)!
     // Rung up again after a power cut, a sale has another number.
-    const isAlike =
-      isAfterCut && charged.run !== startedAt && toFen(charged.amount) === toFen(amount)
+    const isAlike = charged.run !== startedAt && toFen(charged.amount) === toFen(amount)
     if (charged.orderNo !== orderNo && !isAlike) continue
     const options = { title: '再次收款', confirm: '未扣款，再次收款', autofocus: false }
     if (!(await confirmAction(question, options))) return false
