@@ -142,7 +142,7 @@ test('a tap hits nothing that a warning has moved under the finger, and soon cou
     `INSERT INTO orders (id, order_no, status) VALUES (901, 'M1', 'confirmed')`,
     `INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
      VALUES (901, 901, 'M1', 901, '牛肉面', 100, 1)`,
-    `INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_ticket', 901, '2026-01-01')`,
+    `INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_dish', 901, '2026-01-01')`,
   )
   await openEmptyTill(app.page, '店长')
   await click('.card ::-p-text(牛肉面)')

@@ -22,13 +22,13 @@ import type { AppliedDeposit, OnlinePayment, SaleMember } from '@/ui/lib/checkou
 import { readCheckoutSettings, type CheckoutSettings } from '@/ui/lib/checkout/settings'
 import { readCouponTemplate } from '@/ui/lib/members/coupons'
 import { rereadAccount } from '@/ui/lib/members/members'
+import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import type { PayMethod } from '@/ui/lib/payMethods'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { parseAmountInput } from '@/ui/lib/quantity'
 import { readOrderDeposit, type Deposit } from '@/ui/lib/tables/deposits'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
-import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import type { CheckoutRequest } from './request'
 
 export interface PaidOnline {

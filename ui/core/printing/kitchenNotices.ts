@@ -101,7 +101,7 @@ const wholeLines = ({ lines }: KnownDishes): LinePart[] =>
  */
 async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeLines(known)) {
   await ticketUnderWay(orderNo)
-  const noted = await readUnfinished(dbQuery, 'kitchen_ticket')
+  const noted = await readUnfinished(dbQuery, 'kitchen_dish')
   const hasComeOut = ({ id }: StoredLine) =>
     known.printing.includes(String(id)) && noted.every(({ key }) => key !== String(id))
   return parts.flatMap((part): LinePart[] => {

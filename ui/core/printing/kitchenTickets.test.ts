@@ -4,7 +4,7 @@ import type { PrintJob } from '@/host/services/printing/printJob'
 import { runStatements } from '@/testing/database'
 import { told } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
-import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
+import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import { printKitchenNotice, printReturnNotice } from './kitchenNotices'
 import { autoPrintKitchenOrder } from './kitchenTickets'
 

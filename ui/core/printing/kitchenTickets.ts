@@ -4,6 +4,7 @@ import type { Id } from '@/common/id'
 import { dbGet, dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { announceTables } from '@/ui/core/tableChanges'
+import { isKitchenPrinterSql } from '@/ui/lib/orders/kitchenRecord'
 import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
@@ -15,7 +16,6 @@ import {
   type MissedTicket,
 } from '@/ui/lib/printing/missedTickets'
 import { marksFor } from '@/ui/lib/sql'
-import { isKitchenPrinterSql } from '@/ui/lib/unfinishedWork'
 import {
   buildPrintOrderData,
   getTableNumberByOrderNo,

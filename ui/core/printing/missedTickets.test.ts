@@ -6,7 +6,7 @@ import { runStatements } from '@/testing/database'
 import { told } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
 import { closeWarning, leftToStaff } from '@/ui/core/leftToStaff'
-import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
+import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import { autoPrintKitchenOrder } from './kitchenTickets'
 import { tellMissedTickets } from './missedTickets'
 

@@ -129,7 +129,7 @@ interface Tap {
  * what a closed dialog has uncovered, nor closes the dialog that has just opened.
  */
 function missesItsAim(first: Tap, { control, x, y, at, height }: Tap): boolean {
-  if (at - first.at >= 600 || Math.hypot(x - first.x, y - first.y) >= 60) return false
+  if (at - first.at >= reaction || Math.hypot(x - first.x, y - first.y) >= 60) return false
   if (height > first.height) return control.matches('.el-overlay > *')
   const isUncovered = height < first.height && !control.closest(neverCovered)
   return isUncovered && control.matches(pressable)

@@ -2,6 +2,7 @@ import { drawCustomerNo, drawnCustomerNo } from '@/common/customerNo'
 import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
+import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import {
   buildCartItemStatements,
   takenMessage,
@@ -28,7 +29,6 @@ import {
   type SqlRow,
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
-import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 import { emptyCart, endWithLastDish, type CartState, type ResumedOrder } from './cart'
 import { orderFace } from './orderFace'
 

@@ -2,8 +2,8 @@ import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isLiveLineSql } from '@/ui/lib/sql'
-import { isNotedSql } from '@/ui/lib/unfinishedWork'
 import type { CartLine } from './cartLine'
+import { isNotedSql } from './kitchenRecord'
 
 /** A row of `orders` that is still open, with its table's number. */
 export interface OpenOrder {

@@ -1,9 +1,9 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
+import { isLackingSql } from '@/ui/lib/orders/kitchenRecord'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql, isSoldSql, marksFor } from '@/ui/lib/sql'
-import { isLackingSql } from '@/ui/lib/unfinishedWork'
 import { dishText, guestsText } from './kitchenTicket'
 
 /** Nothing is cooked any more for an order that was cancelled, refunded or joined to another. */
@@ -50,7 +50,7 @@ export async function readMissedTickets(
      CROSS JOIN (SELECT * FROM order_items WHERE ${isLackingSql}) i ON i.id = w.key
      CROSS JOIN (SELECT * FROM orders WHERE ${isWaitedForSql}) o ON o.order_no = i.order_no
      LEFT JOIN tables t ON t.id = o.table_id
-     WHERE w.kind = 'kitchen_ticket' AND w.key NOT IN (${marksFor(printing)})
+     WHERE w.kind = 'kitchen_dish' AND w.key NOT IN (${marksFor(printing)})
      ORDER BY w.begun_at, w.rowid`,
     printing,
   )
@@ -81,7 +81,7 @@ export const markReceived = (lineIds: Id[]): GuardedStatement => ({
 export const markSoldWithoutTicket = (orderNo: string) => ({
   sql: `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ?
         WHERE order_no = ? AND ${isLackingSql}
-          AND id NOT IN (SELECT CAST(key AS INTEGER) FROM unfinished_work WHERE kind = 'kitchen_ticket')`,
+          AND id NOT IN (SELECT CAST(key AS INTEGER) FROM unfinished_work WHERE kind = 'kitchen_dish')`,
   params: [localNow(), orderNo],
 })
 
@@ -90,7 +90,7 @@ export const markSoldWithoutTicket = (orderNo: string) => ({
  * whose line is gone that the kitchen never received it.
  */
 export const forgetDishes = (lineIds: Id[]): GuardedStatement => ({
-  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_ticket' AND (key IN (${marksFor(lineIds)})
+  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_dish' AND (key IN (${marksFor(lineIds)})
           OR begun_at < datetime('now', 'localtime', '-1 day') AND NOT EXISTS (
             SELECT 1 FROM order_items AS i WHERE i.id = key AND ${isLackingSql}
               AND EXISTS (SELECT 1 FROM orders WHERE order_no = i.order_no AND ${isWaitedForSql})))`,

@@ -2,12 +2,12 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
-import { noteKitchenTicket } from '@/ui/lib/unfinishedWork'
 
 export interface OfferedDish extends Dish {
   category_name: string | null

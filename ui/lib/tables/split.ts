@@ -1,6 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
+import { noteDividedDish } from '@/ui/lib/orders/kitchenRecord'
 import {
   isFreeOrder,
   isUnreturned,
@@ -11,7 +12,6 @@ import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { orderDiscountFen, sumLines, type AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
-import { noteDividedDish } from '@/ui/lib/unfinishedWork'
 import {
   asLine,
   closeEmptiedOrder,

@@ -1,0 +1,44 @@
+import type { Id } from '@/common/id'
+import { localNow } from '@/common/time'
+import { insertInto, isUnreturnedSql, newestIdOf } from '@/ui/lib/sql'
+
+/** The condition on `order_items` for what the kitchen is to cook and has not received. */
+export const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND ${isUnreturnedSql}`
+
+/**
+ * For every transaction that sends an order's dishes to the kitchen, with what it is to heed for all
+ * of them. Each has its own record, by the id of its line, and so may move to another order. Without
+ * a kitchen printer in use there will be no ticket, also when one is switched on later.
+ */
+export const noteKitchenTicket = (orderNo: string, remark?: string) =>
+  insertInto(
+    'unfinished_work',
+    { kind: 'kitchen_dish', key: { sql: 'id' }, note: remark || null, begun_at: localNow() },
+    {
+      sql: `FROM order_items WHERE order_no = ? AND ${isLackingSql}
+              AND EXISTS (SELECT 1 FROM printers WHERE status = 1 AND ${isKitchenPrinterSql})
+            ON CONFLICT (kind, key) DO UPDATE SET note = COALESCE(excluded.note, note)`,
+      params: [orderNo],
+    },
+  )
+
+/** Of a line of `order_items` by the name of `oi`: whether its ticket may still come out. */
+export const isNotedSql = `EXISTS (SELECT 1 FROM unfinished_work
+  WHERE kind = 'kitchen_dish' AND key = CAST(oi.id AS TEXT))`
+
+/** For a part of a line that has just become a line of its own. */
+export const noteDividedDish = (lineId: Id) =>
+  insertInto(
+    'unfinished_work',
+    {
+      kind: { sql: 'kind' },
+      key: newestIdOf('order_items'),
+      note: { sql: 'note' },
+      begun_at: { sql: 'begun_at' },
+    },
+    { sql: `FROM unfinished_work WHERE kind = 'kitchen_dish' AND key = ?`, params: [lineId] },
+  )
+
+/** The condition on `printers` for those that the kitchen's tickets may go to. */
+export const isKitchenPrinterSql = `(type = 'kitchen' OR id =
+  (SELECT CAST(value AS INTEGER) FROM settings WHERE key = 'default_kitchen_printer'))`
