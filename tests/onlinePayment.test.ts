@@ -1,3 +1,4 @@
+import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { toFen } from '@/common/money'
 import { eventually, startApplication } from '@/testing/browser/application'
@@ -35,6 +36,11 @@ async function booked() {
 
 const asked = (operation: string) =>
   till.relay.requests.filter((each) => each.operation === operation).length
+
+const closeWarnings = (page: Page) =>
+  page.$$eval('[aria-label="关闭提示"]', (all) =>
+    all.forEach((each) => (each as HTMLElement).click()),
+  )
 
 async function scanPayCode() {
   await till.press('扫码盒子')
@@ -121,6 +127,16 @@ test.each<RelayFault['answer']>(['hang up', { status: 504, body: '{"message":"ti
     await till.press('取消')
     await till.press('扫码盒子')
     await till.says(question)
+    await till.press('取消')
+
+    // The same dish rung up again may be the same guest's.
+    await till.checkOut('微信')
+    await till.press('扫码盒子')
+    await till.says(question)
+    await till.press('未扣款，再次收款')
+    await till.app.page.waitForSelector('input[placeholder^=请扫描顾客付款码]:focus')
+    expect(asked('micropay') - before).toBe(1)
+    await closeWarnings(till.app.page)
     for (const secret of [payCode, till.relay.config.apiSecret])
       expect(till.app.output()).not.toContain(secret)
   },
@@ -154,8 +170,6 @@ test('what guests pay during a power cut is told of until somebody closes that',
   await says(warning)
   await says(payCodeWarning)
   // Another test has left one too.
-  await app.page.$$eval('[aria-label="关闭提示"]', (all) =>
-    all.forEach((each) => (each as HTMLElement).click()),
-  )
+  await closeWarnings(app.page)
   await eventually(async () => (await open()).length === 0, 'the payment to be settled')
 })

@@ -20,7 +20,7 @@ test('a payment code that a power cut left is told of once, by what is known of 
   const outcomes = { T1: null, T2: 'pending', T3: 'success', T4: 'closed' }
   for (const [no, status] of Object.entries(outcomes)) {
     db.exec(`INSERT INTO unfinished_work (kind, key, note, begun_at)
-      VALUES ('pay_code', '${no}', '{"orderNo":"N1","amount":34,"run":1}', '2026-01-05 12:00:00')`)
+      VALUES ('pay_code', '${no}', '{"orderNo":"N1","amount":34}', '2026-01-05 12:00:00')`)
     if (status)
       db.exec(`INSERT INTO online_payment_orders (order_no, platform_order_no, amount, status)
         VALUES ('${no}', 'P${no}', 34, '${status}')`)

@@ -31,17 +31,16 @@ const chargedFor = new Map<string, Sale>()
 const standing = new Map<string, string>()
 
 /** Asks only where the sale may have been paid already. */
-export async function mayCharge({ orderNo, amount }: Omit<Sale, 'run'>): Promise<boolean> {
-  const { startedAt } = window.mensaro.process
+export async function mayCharge({ orderNo, amount }: Sale): Promise<boolean> {
   for (const [outTradeNo, question] of standing) {
     const charged = chargedFor.get(outTradeNo)!
-    // Rung up again after a power cut, a sale has another number.
-    const isAlike = charged.run !== startedAt && toFen(charged.amount) === toFen(amount)
-    if (charged.orderNo !== orderNo && !isAlike) continue
+    const isSame = charged.orderNo === orderNo
+    // Rung up again, as after a power cut, a sale has another number.
+    if (!isSame && toFen(charged.amount) !== toFen(amount)) continue
     const options = { title: '再次收款', confirm: '未扣款，再次收款', autofocus: false }
     if (!(await confirmAction(question, options))) return false
     // It was another guest's, and asked once is enough.
-    if (charged.orderNo !== orderNo) standing.delete(outTradeNo)
+    if (!isSame) standing.delete(outTradeNo)
   }
   return true
 }

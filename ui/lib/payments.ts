@@ -39,8 +39,6 @@ export interface Charge {
   /** Of the sale that it is to pay for. */
   orderNo: string
   amount: number
-  /** That of the application in which it began. */
-  run: number
 }
 
 export const noteCharge = ({ outTradeNo, ...sale }: Charge) =>

@@ -87,7 +87,6 @@ beforeEach(() => {
   const bridge = window.mensaro.db
   vi.stubGlobal('window', globalThis)
   vi.stubGlobal('mensaro', {
-    process: { startedAt: 0, isAfterCut: false },
     db: bridge,
     paymentGateway,
     customerScreen: { getStatus: async () => ({ success: false }) },

@@ -83,8 +83,7 @@ export function useBarcodePayment(
     }
     barcodeSubmitting.value = true
     try {
-      const run = window.mensaro.process.startedAt
-      const charge = { outTradeNo: generateOrderNo(), orderNo: soldOrderNo, amount, run }
+      const charge = { outTradeNo: generateOrderNo(), orderNo: soldOrderNo, amount }
       await beginCharge(charge)
       if ((await collect(code, charge)) === 'unknown') onUnclear()
       else endCharge(charge.outTradeNo)
