@@ -38,6 +38,9 @@ export function noteLostChange(db: Connection, memberId: Id, kept: Fields, lost:
   )
 }
 
+export const closeLostChange = (db: Connection, key: string) =>
+  db.prepare(`DELETE FROM sync_config WHERE key = ? AND key GLOB '${PREFIX}*'`).run(key)
+
 export const readLostChanges = (db: Connection) =>
   db
     .prepare(`SELECT key, value FROM sync_config WHERE key GLOB '${PREFIX}*' ORDER BY updated_at`)
@@ -47,6 +50,5 @@ export const readLostChanges = (db: Connection) =>
       dataType: 'member',
       count: 1,
       reason: textOf(readRecord(value).reason),
-      /** The note's key in `sync_config`, by which it is closed. */
       note: String(key),
     }))

@@ -102,3 +102,25 @@ test.each([
   await deleteDish()
   expect(told()).toEqual([])
 })
+
+test.each([
+  ['dish', 'a dish that is sold out already', 'UPDATE dishes SET stock = 3'],
+  [
+    'member',
+    'a member with orders',
+    "INSERT INTO orders (order_no, member_id) SELECT 'A1', id FROM members",
+  ],
+])('%s: %s can only be seen to', async (type, _, work) => {
+  const { db, sync, pullRows, marks } = await tillAndOffice()
+  await pullRows({ [type]: [{ id: BIG, name: '王', phone: '138', price: 1, status: 0 }] })
+  db.exec(work)
+  await pullRows({}, { [type]: [BIG] })
+  const [{ note }, ...others] = sync.getFailures()
+  expect(others).toEqual([])
+  sync.closeNote(note!)
+  expect(sync.getStatus().hasFailures).toBe(false)
+  // The overlap brings the deletion again.
+  await pullRows({}, { [type]: [BIG] })
+  expect(sync.getStatus().hasFailures).toBe(false)
+  expect(marks(`${type}${type === 'dish' ? 'es' : 's'}`)).toEqual([-2])
+})
