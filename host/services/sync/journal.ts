@@ -45,7 +45,7 @@ export class Journal {
 
   /** Every window that sells reads its menu again. */
   menuChanged(): void {
-    sendToAll('dish:changed')
+    sendToAll('dish:changed', 'sync')
   }
 
   sendProgress(stage: Stage, message: string, current = 0, total = 0): void {
