@@ -117,11 +117,11 @@ export class SyncService implements Engine {
   /** Those of the latest pull and push, and what waits for a person. */
   getFailures(): SyncFailure[] {
     const parked = orLog('读取待人工处理记录失败:', () => readParked(this.db)) ?? []
-    const isParked = ({ reason }: SyncFailure) =>
-      parked.some(({ failure }) => failure.reason === reason)
+    const isToldBetter = ({ isToldBetter, reason }: SyncFailure) =>
+      isToldBetter || parked.some(({ failure }) => failure.reason === reason)
     return [
-      ...this.journal.lastFailures.filter((failure) => !isParked(failure)),
-      ...parked.flatMap(({ failure, isClosed }) => (isClosed ? [] : failure)),
+      ...this.journal.lastFailures.filter((failure) => !isToldBetter(failure)),
+      ...parked.flatMap(({ failure, isDone }) => (isDone ? [] : failure)),
       ...(orLog('读取会员冲突记录失败:', () => readLostChanges(this.db)) ?? []),
     ]
   }

@@ -112,8 +112,14 @@ test.each([
     second.sync.config.set('conflictStrategy', strategy)
     recharge(first, 300)
     recharge(second, amount)
-    await synchronise(first, second, first, second, first, second)
+    await synchronise(first, second)
     expect(tills.map(lost)).toEqual([[], named])
+    const [{ note }, ...others] = second.sync.getFailures()
+    expect(others).toEqual([])
+    second.sync.closeNote(note!)
+    expect(second.sync.getStatus().hasFailures).toBe(false)
+    await synchronise(first, second, first, second)
+    expect(tills.flatMap(lost)).toEqual([])
     expect(tills.map(({ row }) => row('SELECT balance FROM members'))).toEqual([
       { balance },
       { balance },

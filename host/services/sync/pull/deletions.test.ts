@@ -103,8 +103,18 @@ test.each([
   expect(told()).toEqual([])
 })
 
+test('a dish that is sold out already needs nobody', async () => {
+  const { db, sync, deleteDish } = await tillWithDish()
+  db.exec('DELETE FROM combo_packages; UPDATE dishes SET status = 0, stock = 3')
+  await deleteDish()
+  expect(sync.getStatus().hasFailures).toBe(false)
+  db.exec('UPDATE dishes SET stock = 2')
+  await sync.push()
+  expect(sync.getStatus().hasFailures).toBe(false)
+})
+
 test.each([
-  ['dish', 'a dish that is sold out already', 'UPDATE dishes SET stock = 3'],
+  ['dish', 'a dish that was sold here', 'UPDATE dishes SET stock = 3'],
   [
     'member',
     'a member with orders',
@@ -112,7 +122,7 @@ test.each([
   ],
 ])('%s: %s can only be seen to', async (type, _, work) => {
   const { db, sync, pullRows, marks } = await tillAndOffice()
-  await pullRows({ [type]: [{ id: BIG, name: '王', phone: '138', price: 1, status: 0 }] })
+  await pullRows({ [type]: [{ id: BIG, name: '王', phone: '138', price: 1 }] })
   db.exec(work)
   await pullRows({}, { [type]: [BIG] })
   const [{ note }, ...others] = sync.getFailures()

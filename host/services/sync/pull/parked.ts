@@ -83,6 +83,8 @@ export function readParked(db: Connection) {
     const { reason, state, isClosed } = readRecord(value)
     if (!row || state !== stateOf(row)) return []
     const failure = { direction: 'pull' as const, dataType, count: 1, note: String(key) }
-    return { isClosed: !!isClosed, failure: { ...failure, reason: withName(row, textOf(reason)) } }
+    // A dish that is sold out already is left alone.
+    const isDone = !!isClosed || (dataType === 'dish' && row.status === 0)
+    return { isDone, failure: { ...failure, reason: withName(row, textOf(reason)) } }
   })
 }

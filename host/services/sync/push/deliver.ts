@@ -88,8 +88,9 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
       parts.unshift(...halves(part))
       continue
     }
-    const { failCount, conflicts } = outcome
+    const { failCount, conflicts, inDoubt } = outcome
     if (failCount > 0) journal.recordFailure('push', '-', failCount, '服务端处理失败')
+    if (!inDoubt) journal.markToldBetter('-', '服务端处理失败')
     handleConflicts(engine, conflicts)
     await settle(engine, part, outcome, isBehind)
     settled.push(outcome)

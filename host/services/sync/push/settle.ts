@@ -21,6 +21,7 @@ import {
   idsOf,
   isOwnershipRefusal,
   isRefusal,
+  wordsOf,
   type Conflict,
   type Outcome,
 } from './conflicts'
@@ -85,7 +86,7 @@ type Doubt = Pick<Outcome, 'inDoubt' | 'isRepeated'> & { isBehind: boolean }
 
 /** Notes the members of whom this conflict costs one of two changes. */
 function noteLostMembers(
-  { db, agreed }: Engine,
+  { db, agreed, journal }: Engine,
   conflict: Conflict,
   sent: Outgoing[],
   { isBehind, isRepeated }: Doubt,
@@ -99,9 +100,12 @@ function noteLostMembers(
     const differs = Object.entries(held).some(([name, value]) => !same(own[name], value))
     if (!isRepeated) agreed.takeBack('members', id)
     const isForeign = agreed.isChangedElsewhere('members', id, held) ?? (differs || !isBehind)
-    if (own.local_modified !== 0) {
-      if (isForeign) noteLostChange(db, id, own, held)
-    } else if (isForeign || differs) noteLostChange(db, id, held, own)
+    const isOverruled = own.local_modified === 0
+    if (isForeign || (isOverruled && differs)) {
+      const [kept, lost] = isOverruled ? [held, own] : [own, held]
+      noteLostChange(db, id, kept, lost)
+      journal.markToldBetter('member', wordsOf(conflict))
+    }
     // The next pull brings it again.
     agreed.rememberSent('members', id, held)
   }
