@@ -32,7 +32,7 @@ export interface CartLine {
   combo_allow_marketing: 0 | 1 | null
   /** The full-gift activity that added this line. */
   full_gift_activity_id: Id | null
-  /** The five below stand only on lines of an order that was taken back. */
+  /** The six below stand only on lines of an order that was taken back. */
   order_item_id?: Id
   /** What the order has of it, however much is left in the cart. */
   ordered_quantity?: number
@@ -40,7 +40,12 @@ export interface CartLine {
   kitchen_printed?: number
   /** Its ticket may come out while it lies in the cart. */
   awaits_ticket?: number
+  /** How it lay in its free order, before dishes joined that are paid for. */
+  as_free?: Pick<CartLine, 'is_gift' | 'full_gift_activity_id'>
 }
+
+/** What a dish of a free order becomes once that is free no more: nobody pays for it after all. */
+export const givenAway = { is_gift: 1, full_gift_activity_id: null } as const
 
 export const hasCombo = (lines: { combo_id?: Id | null }[]): boolean =>
   lines.some((line) => line.combo_id != null)
