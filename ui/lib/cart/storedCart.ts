@@ -215,10 +215,11 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
   if (order.reduction) {
     const { currentMember, discountRate, orderTime } = cart
     const cartItems = order.items.map((line) => ({ ...line }))
-    cart.told = {
+    // Frozen, it costs the live price no watching.
+    cart.told = Object.freeze({
       reduction: order.reduction,
       order: { cartItems, currentMember, discountRate, orderTime },
-    }
+    })
   }
   followFreeOrder(cart)
 }
