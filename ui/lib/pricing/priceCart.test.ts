@@ -506,6 +506,8 @@ test('an open order asks no more than was said at the table, as long as it keeps
   expect(price({ ...cart, told, discountRate: 9.5 }).finalAmount).toBe(52.29)
   const atRate = { ...cart, told: { reduction: 13.38, order: { ...cart, discountRate: 8 } } }
   expect(price(atRate).finalAmount).toBe(66.9)
+  const ofMember = { reduction: 14.61, order: { ...cart, currentMember: { id: 1, name: '王芳' } } }
+  expect(price({ ...cart, told: ofMember }).finalAmount).toBe(66.9)
   const dueFor = (cartItems: CartLine[]) => price({ ...cart, cartItems, told }).finalAmount
   expect(dueFor([...cart.cartItems, line({ id: 2, price: 2.5 })])).toBe(54.79)
   expect(dueFor([line({ id: 2, price: 20 })])).toBe(20)

@@ -377,18 +377,18 @@ export function keepReduction(
   }
 }
 
-/** What the guest of an open order was told, unless somebody took a part of its discount back. */
+/** What the guest of an open order was told. It ends where a rate or a member goes. */
 function toldReductionOf(cart: PricedCart, now: DishReductions, rules: Promotions): number {
-  const { told, cartItems: lines, discountRate: rate, currentMember: member } = cart
+  const { told, cartItems: lines, discountRate: rate, currentMember } = cart
   if (!told || rate > told.order.discountRate) return 0
+  const { currentMember: member, discountRate } = told.order
+  if (member && !sameId(member.id, currentMember?.id)) return 0
   const reduce = (cartItems: CartLine[]) =>
     reduceDishes({ ...told.order, cartItems, selectedCoupon: null }, rules)
-  const isSameGuest =
-    rate === told.order.discountRate && String(member?.id) === String(told.order.currentMember?.id)
   const had = reduce(told.order.cartItems)
+  const has = rate === discountRate && !member === !currentMember ? now : reduce(lines)
   const stored = lines.filter((line) => !line.is_gift && line.order_item_id != null)
   const left = Math.min(had.originalAmount, sumAmounts(stored))
-  const has = isSameGuest ? now : reduce(lines)
   return keepReduction(told.reduction, had, has, !!cart.keptAmounts, left).kept
 }
 
