@@ -44,7 +44,7 @@ export interface CartLine {
   as_free?: Pick<CartLine, 'is_gift' | 'full_gift_activity_id'>
 }
 
-/** What a dish of a free order becomes once that is free no more: nobody pays for it after all. */
+/** What makes a gift of a dish whose free order is joined by dishes that are paid for. */
 export const givenAway = { is_gift: 1, full_gift_activity_id: null } as const
 
 export const hasCombo = (lines: { combo_id?: Id | null }[]): boolean =>
