@@ -22,8 +22,6 @@ export interface CartState extends PricedCart {
   resumedCustomerNo: string | null
   resumedIsPlaced: boolean
   resumedFace: OrderFace | null
-  /** Nobody has decided anew whether the order is free, so its new dishes are not. */
-  isFreeAsTaken: boolean
 }
 
 /** An open order on its way back into the cart. */
@@ -59,6 +57,7 @@ export const isLeftOver = (cart: CartState): boolean =>
 /** A line without its stored order: neither printed nor served. */
 export function asNewLine(line: CartLine): CartLine {
   const fresh = { ...line }
+  delete fresh.as_free
   delete fresh.order_item_id
   delete fresh.ordered_quantity
   delete fresh.serving_status
@@ -96,7 +95,7 @@ export const emptyCart = (): CartState => ({
   resumedIsPlaced: false,
   resumedFace: null,
   keptAmounts: null,
-  toldReduction: null,
+  told: null,
   frozenFees: [],
 })
 

@@ -14,7 +14,6 @@ import {
   hasKeptPrice,
   priceCart,
   pricedCartKey,
-  reductionAsTold,
   type CartPrice,
   type PricingRules,
 } from '@/ui/lib/pricing/priceCart'
@@ -30,6 +29,7 @@ import {
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, endWithLastDish, type CartState, type ResumedOrder } from './cart'
+import { followFreeOrder } from './freeOrder'
 import { orderFace } from './orderFace'
 
 /** Why the cart can't be placed or paid yet, or null. */
@@ -210,5 +210,14 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
   }
-  if (order.reduction) cart.toldReduction = reductionAsTold(cart, order.reduction)
+  if (order.reduction) {
+    const { currentMember, discountRate, orderTime } = cart
+    const cartItems = order.items.map((line) => ({ ...line }))
+    // Frozen, it costs the live price no watching.
+    cart.told = Object.freeze({
+      reduction: order.reduction,
+      order: { cartItems, currentMember, discountRate, orderTime },
+    })
+  }
+  followFreeOrder(cart)
 }

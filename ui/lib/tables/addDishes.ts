@@ -3,11 +3,12 @@ import type { Dish } from '@/ui/lib/menu/dishes'
 import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { noteKitchenTicket, notePlaced } from '@/ui/lib/orders/kitchenRecord'
-import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
+import { readToJoin } from './freeOrder'
 
 export interface OfferedDish extends Dish {
   category_name: string | null
@@ -30,15 +31,16 @@ export async function buildAddDishStatements(
   lines: CartLine[],
   now: string,
 ): Promise<GuardedStatement[]> {
-  const stored = await readOrderLines(query, order.order_no)
-  const { statements } = await repriceOrder(query, order, {
-    stored,
-    lines: [...stored, ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id }))],
-    isFree: false,
+  const joined = await readToJoin(query, order)
+  const { statements } = await repriceOrder(query, joined.order, {
+    stored: joined.lines,
+    lines: [...joined.lines, ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id }))],
+    charges: joined.charges,
     now,
     errorMessage: '订单状态已变化（可能已结账），增菜失败',
   })
   return [
+    ...joined.statements,
     ...lines.map((line) =>
       mustChangeRow(
         insertOrderLine(order.order_no, line, { created_at: now }),

@@ -1,9 +1,10 @@
 import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { notePlaced } from '@/ui/lib/orders/kitchenRecord'
-import { isFreeOrder, isPlaced, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
-import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
+import { isFreeOrder, isPlaced, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
+import { readToJoin } from './freeOrder'
 import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
 
 /**
@@ -18,13 +19,14 @@ export async function buildMergeStatements(
   now: string,
 ) {
   const orders = [target, ...sources]
-  const lines = await Promise.all(orders.map(({ order_no }) => readOrderLines(query, order_no)))
-  const [own, ...ended] = await Promise.all(orders.map((order) => readCharges(query, order)))
-  const { dueFen, statements } = await repriceOrder(query, target, {
-    stored: lines[0],
-    lines: lines.flat(),
-    charges: ended.reduce((charges, source) => takeOver(charges, source, table), own),
-    isFree: orders.every(isFreeOrder),
+  const joined = await Promise.all(
+    orders.map((order) => readToJoin(query, order, orders.every(isFreeOrder))),
+  )
+  const [into, ...ended] = joined
+  const { dueFen, statements } = await repriceOrder(query, into.order, {
+    stored: into.lines,
+    lines: joined.flatMap(({ lines }) => lines),
+    charges: ended.reduce((own, { charges }) => takeOver(own, charges, table), into.charges),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），并台失败',
   })
@@ -33,6 +35,7 @@ export async function buildMergeStatements(
     dueAfter: dueFen,
     statements: [
       mustBeAsRead([...sources, ...others, target]),
+      ...joined.flatMap((each) => each.statements),
       ...sources.flatMap((source) => [
         {
           sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',

@@ -113,8 +113,12 @@ export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedState
   const isWhole = quantity <= 0
   return mustChangeRow(
     updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal, paid_amount }, {
-      sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?`,
-      params: [line.id, line.order_no, line.quantity],
+      sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?
+              AND COALESCE(is_gift, 0) = ? AND discount_rate IS ?`,
+      params: [
+        ...[line.id, line.order_no, line.quantity],
+        ...[Number(!!line.is_gift), line.discount_rate ?? null],
+      ],
     }),
     `菜品「${line.dish_name}」${isWhole ? '已被退菜或转移' : '数量已变化'}，请刷新后重试`,
   )

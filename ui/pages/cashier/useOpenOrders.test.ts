@@ -423,12 +423,15 @@ test('a free order that was placed comes back as one, and costs again what it di
   await takeBack()
   await cashier.settled()
   expect([cashier.cart.isFreeOrder, cashier.price.value.finalAmount]).toEqual([true, 0])
+  useUserStore().userInfo!.role = '老板'
   await cashier.toggleFreeOrder()
   expect(cashier.price.value.finalAmount).toBe(12)
 })
 
-test('dishes that join a free order are paid for, unless somebody gives them away too', async () => {
-  order('鱼')
+test('dishes that join a free order are paid for, and the others stay free without them', async () => {
+  db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
+           VALUES ('茶位', 'fixed', 2, 'all')`)
+  order('鱼', 2)
   cashier.cart.isFreeOrder = true
   await orders.placeOrder()
   await takeBack()
@@ -436,8 +439,11 @@ test('dishes that join a free order are paid for, unless somebody gives them awa
     await cashier.settled()
     return [cashier.cart.isFreeOrder, cashier.price.value.finalAmount]
   }
+  cashier.increaseLineQuantity(0)
+  expect(await due()).toEqual([false, 10])
   order('龙虾', 50)
-  expect(await due()).toEqual([false, 500])
+  expect(await due()).toEqual([false, 510])
+  await cashier.removeCartLine(1)
   await cashier.removeCartLine(1)
   expect(await due()).toEqual([true, 0])
   order('龙虾', 50)
@@ -445,6 +451,11 @@ test('dishes that join a free order are paid for, unless somebody gives them awa
   expect(db.prepare('SELECT pay_method, final_amount FROM orders').all()).toEqual([
     { pay_method: null, final_amount: 500 },
   ])
+  await takeBack()
+  await cashier.decreaseLineQuantity(0)
+  expect(await due()).toEqual([false, 500])
+  await cashier.removeCartLine(1)
+  expect(await due()).toEqual([false, 0])
 })
 
 test('a table stays chosen for its party until it has paid, whoever sits there then', async () => {

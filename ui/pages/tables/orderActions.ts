@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { sameId, type Id } from '@/common/id'
-import { fenText, roundQuantity, yuanText } from '@/common/money'
+import { fenText, roundQuantity, toFen, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, failWithError, refuse, succeed } from '@/ui/core/actions'
@@ -154,15 +154,22 @@ export async function submitDishRefund({ reason, remark, ...part }: DishReturn) 
   return changeOrders('退菜', async () => {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
+    const build = (now: string) =>
+      buildReturnStatements(dbQuery, order, [part], {
+        reason: remark ? `${reason} - ${remark}` : reason,
+        operator: getCurrentOperatorName(),
+        now,
+      })
+    const value = fenText(valueFen([part]))
+    const offBill = fenText(toFen(order.final_amount) - (await build(localNow())).dueFen)
     return {
-      question: `确定要退菜 ${dishText(line, quantity)} 吗？\n退菜金额：${fenText(valueFen([part]))}`,
+      question: [
+        `确定要退菜 ${dishText(line, quantity)} 吗？`,
+        `退菜金额：${value}`,
+        ...(offBill === value ? [] : [`应收减少：${offBill}`]),
+      ].join('\n'),
       async plan(now) {
-        const cause = {
-          reason: remark ? `${reason} - ${remark}` : reason,
-          operator: getCurrentOperatorName(),
-          now,
-        }
-        const { statements } = await buildReturnStatements(dbQuery, order, [part], cause)
+        const { statements } = await build(now)
         const known = await readKnownDishes(orderNo)
         return {
           statements,
