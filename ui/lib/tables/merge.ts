@@ -1,10 +1,9 @@
 import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { notePlaced } from '@/ui/lib/orders/kitchenRecord'
 import { isFreeOrder, isPlaced, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
-import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
+import { closeEmptiedOrder, countAsPlaced, mustBeAsRead, sumDue } from './tableOrders'
 
 /**
  * Into the newest of the target's orders, whose guests, member, rate and fees hold for all; those of
@@ -33,6 +32,7 @@ export async function buildMergeStatements(
     dueAfter: dueFen,
     statements: [
       mustBeAsRead([...sources, ...others, target]),
+      ...(orders.some(isPlaced) ? countAsPlaced(target.order_no, orders) : []),
       ...sources.flatMap((source) => [
         {
           sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',
@@ -46,7 +46,6 @@ export async function buildMergeStatements(
         ),
       ]),
       ...statements,
-      ...(sources.some(isPlaced) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

@@ -1,7 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { noteDividedDish, notePlaced } from '@/ui/lib/orders/kitchenRecord'
+import { noteDividedDish } from '@/ui/lib/orders/kitchenRecord'
 import {
   isFreeOrder,
   isPlaced,
@@ -17,6 +17,7 @@ import {
   asLine,
   closeEmptiedOrder,
   copyPart,
+  countAsPlaced,
   linesLeft,
   mustBeAsRead,
   readOpenOrders,
@@ -81,10 +82,6 @@ interface Split {
   operatorId: Id | null
 }
 
-/** Whether dishes that were ordered are among them. */
-const movesPlaced = ({ orders, moves }: Split): boolean =>
-  moves.some(({ line }) => isPlaced(orders.find(({ order_no }) => order_no === line.order_no)))
-
 /** It began with the order that it leaves, and so keeps that one's promotions. */
 const insertTargetOrder = (split: Split, target: AmountOrder, now: string): GuardedStatement =>
   mustChangeRow(
@@ -92,7 +89,7 @@ const insertTargetOrder = (split: Split, target: AmountOrder, now: string): Guar
       order_no: target.order_no,
       table_id: split.to.id,
       guest_count: target.guest_count ?? 1,
-      status: movesPlaced(split) ? 'confirmed' : 'pending',
+      status: 'confirmed',
       employee_id: split.operatorId,
       operator_id: split.operatorId,
       remark: '拆台转入',
@@ -115,6 +112,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
   )
 
   const joined = ordersAt(to).at(0)
+  const touched = [...sources.map(({ order }) => order), ...(joined ? [joined] : [])]
   const target: AmountOrder = joined ?? {
     order_no: split.newOrderNo,
     table_id: to.id,
@@ -138,7 +136,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     charges: sources
       .filter(({ isEmptied }) => isEmptied)
       .reduce((charges, source) => takeOver(charges, source.charges, to), charges),
-    isFree: [...sources.map(({ order }) => order), ...(joined ? [joined] : [])].every(isFreeOrder),
+    isFree: touched.every(isFreeOrder),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
   })
@@ -146,16 +144,16 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     target,
     sources,
     /** Of all orders that the split touches. */
-    dueBefore: sumDue([...sources.map(({ order }) => order), ...(joined ? [joined] : [])]),
+    dueBefore: sumDue(touched),
     dueAfter: sources.reduce((sum, source) => sum + source.dueFen, dueFen),
     statements: [
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
+      ...(!joined || touched.some(isPlaced) ? countAsPlaced(target.order_no, touched) : []),
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
       mustBeAsRead(ordersAt(from)),
       ...sources.flatMap((source) => source.statements),
       ...statements,
       (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
-      ...(movesPlaced(split) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }
