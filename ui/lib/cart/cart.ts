@@ -62,6 +62,7 @@ export function asNewLine(line: CartLine): CartLine {
   delete fresh.ordered_quantity
   delete fresh.serving_status
   delete fresh.kitchen_printed
+  delete fresh.is_held
   return fresh
 }
 

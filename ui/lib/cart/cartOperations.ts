@@ -113,11 +113,11 @@ export function refuseTakingOff(
   const ordered = lines.flatMap(({ order_item_id: id, quantity, ordered_quantity, ...line }) => {
     if (id == null) return []
     const known = Math.min(quantity, ordered_quantity ?? quantity)
-    return { id, quantity: known, isServed: line.serving_status === 1 }
+    return { id, quantity: known, isServed: line.serving_status === 1, isHeld: line.is_held === 1 }
   })
   const taken = takenOff(ordered, left)
   if (taken.some(({ line }) => line.isServed) && !mayTakeOff(true)) return needsServedRight
-  const isReturn = resumedIsPlaced && taken.some(({ line }) => !line.isServed)
+  const isReturn = resumedIsPlaced && taken.some(({ line }) => !line.isServed && !line.isHeld)
   return isReturn && !mayTakeOff(false) ? needsReturnRight : null
 }
 
@@ -149,7 +149,8 @@ export function setQuantity(
   const isFree = cart.isFreeAsTaken && !!line.as_free && !line.as_free.is_gift
   if (line.is_gift && !isFree && quantity > line.quantity && !may.give) return needsGiftRight
   const isUnderWay =
-    line.order_item_id != null && (cart.resumedIsPlaced || line.serving_status === 1)
+    line.order_item_id != null &&
+    ((cart.resumedIsPlaced && !line.is_held) || line.serving_status === 1)
   // Neither a new weight nor what was taken off by mistake is another portion.
   const known = Math.max(line.quantity, line.ordered_quantity ?? 0)
   const isApart = isFree || (isUnderWay && !line.is_weight)

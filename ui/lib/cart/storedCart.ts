@@ -2,7 +2,7 @@ import { drawCustomerNo, drawnCustomerNo } from '@/common/customerNo'
 import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
+import { noteKitchenTicket, notePlaced, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import {
   buildCartItemStatements,
   takenMessage,
@@ -90,7 +90,6 @@ function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlR
     final_amount: roundTo(price.finalAmount),
     pay_method: cart.isFreeOrder ? 'free' : null,
     status,
-    is_suspended: Number(status === 'pending' && cart.resumedIsPlaced),
     order_time: cart.orderTime ?? order.now,
     updated_at: order.now,
   }
@@ -145,13 +144,15 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'confirmed', takenMessage),
   ...takeCustomerNo(order),
   ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
-  noteKitchenTicket(order.orderNo),
+  ...orderAllDishes(order.orderNo),
 ]
 
-/** Of an order that was placed, the kitchen hears also when it is held. */
+/** Of an order that was placed, the kitchen hears also when it is held again. */
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表'),
-  ...(order.cart.resumedIsPlaced ? [noteKitchenTicket(order.orderNo)] : []),
+  ...(order.cart.resumedIsPlaced
+    ? [notePlaced(order.orderNo), noteKitchenTicket(order.orderNo)]
+    : []),
 ]
 
 /** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */

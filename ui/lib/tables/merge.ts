@@ -1,11 +1,10 @@
 import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { notePlaced } from '@/ui/lib/orders/kitchenRecord'
 import { isFreeOrder, isPlaced, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readToJoin } from './freeOrder'
-import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
+import { closeEmptiedOrder, countAsPlaced, mustBeAsRead, sumDue } from './tableOrders'
 
 /**
  * Into the newest of the target's orders, whose guests, member, rate and fees hold for all; those of
@@ -35,6 +34,7 @@ export async function buildMergeStatements(
     dueAfter: dueFen,
     statements: [
       mustBeAsRead([...sources, ...others, target]),
+      ...(orders.some(isPlaced) ? countAsPlaced(target.order_no, orders) : []),
       ...joined.flatMap((each) => each.statements),
       ...sources.flatMap((source) => [
         {
@@ -49,7 +49,6 @@ export async function buildMergeStatements(
         ),
       ]),
       ...statements,
-      ...(sources.some(isPlaced) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

@@ -2,7 +2,7 @@ import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { givenAway } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { noteDividedDish, notePlaced } from '@/ui/lib/orders/kitchenRecord'
+import { noteDividedDish } from '@/ui/lib/orders/kitchenRecord'
 import {
   isFreeOrder,
   isPlaced,
@@ -19,6 +19,7 @@ import {
   asLine,
   closeEmptiedOrder,
   copyPart,
+  countAsPlaced,
   linesLeft,
   mustBeAsRead,
   readOpenOrders,
@@ -82,10 +83,6 @@ interface Split {
   operatorId: Id | null
 }
 
-/** Whether dishes that were ordered are among them. */
-const movesPlaced = ({ orders, moves }: Split): boolean =>
-  moves.some(({ line }) => isPlaced(orders.find(({ order_no }) => order_no === line.order_no)))
-
 /** It began with the order that it leaves, and so keeps that one's promotions. */
 const insertTargetOrder = (split: Split, target: AmountOrder, now: string): GuardedStatement =>
   mustChangeRow(
@@ -93,7 +90,7 @@ const insertTargetOrder = (split: Split, target: AmountOrder, now: string): Guar
       order_no: target.order_no,
       table_id: split.to.id,
       guest_count: target.guest_count ?? 1,
-      status: movesPlaced(split) ? 'confirmed' : 'pending',
+      status: 'confirmed',
       employee_id: split.operatorId,
       operator_id: split.operatorId,
       remark: '拆台转入',
@@ -116,6 +113,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
   )
 
   const joined = ordersAt(to).at(0)
+  const touched = [...sources.map(({ order }) => order), ...(joined ? [joined] : [])]
   const target: AmountOrder = joined ?? {
     order_no: split.newOrderNo,
     table_id: to.id,
@@ -123,7 +121,6 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     order_time: sources[0].order.order_time,
   }
   const rates = sources[0].charges.fees
-  const touched = [...sources.map(({ order }) => order), ...(joined ? [joined] : [])]
   const isFree = touched.every(isFreeOrder)
   const isGivenAway = (order: OpenOrder) => !isFree && isFreeOrder(order)
   const into = await readToJoin(query, target, isFree)
@@ -157,13 +154,13 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     dueAfter: sources.reduce((sum, source) => sum + source.dueFen, dueFen),
     statements: [
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
+      ...(!joined || touched.some(isPlaced) ? countAsPlaced(target.order_no, touched) : []),
       ...into.statements,
       ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, asGift(move), now)),
       mustBeAsRead(ordersAt(from)),
       ...sources.flatMap((source) => source.statements),
       ...statements,
       (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
-      ...(movesPlaced(split) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

@@ -6,9 +6,12 @@ import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
 import { useUserStore } from '@/ui/core/staff/user'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
+import type { Table } from '@/ui/lib/tables/table'
+import { submitAddDishes, submitMergeTables } from '@/ui/pages/tables/orderActions'
 import { useCart } from './useCart'
 import { useOpenOrders, type LeaveAnswer } from './useOpenOrders'
 
@@ -411,6 +414,69 @@ describe('an order in the cart', () => {
     for (const id of [5, 6]) await orders.chooseTable(table(id))
     await orders.placeOrder()
     expect([questions, books()]).toEqual([0, [{ table_id: 6, guest_count: 1, dishes: 1 }]])
+  })
+})
+
+describe('a held dish that was merged into an order that was placed', () => {
+  const table = (id: number) =>
+    db.prepare('SELECT * FROM tables WHERE id = ?').get<Table & CartTable>(id)!
+  const changeQuantity = async () => {
+    await takeBack()
+    cashier.setLineQuantity(1, 3)
+    cashier.setLineQuantity(1, 2)
+    await orders.holdOrder()
+  }
+
+  beforeEach(async () => {
+    letPrint()
+    db.exec(`INSERT INTO tables (id, number, status) VALUES (5, 'A1', 0), (6, 'A2', 1)`)
+    cashier.selectTable(table(5))
+    order('茶')
+    await orders.placeOrder()
+    await vi.waitFor(() => expect(kitchen.splice(0)).toEqual(['茶']))
+    cashier.selectTable(table(6))
+    order('鱼')
+    await orders.holdOrder()
+    useUserStore().userInfo!.permissions = []
+    await submitMergeTables(table(5), [table(6)])
+  })
+
+  test.each<[string, () => unknown, string[]]>([
+    ['as it is', () => {}, []],
+    ['after a change of its quantity', changeQuantity, []],
+    [
+      'after others were added at the table',
+      () =>
+        submitAddDishes({}, stored()[0].order_no, [dishLine({ id: 0, name: '汤', price: 9 })], []),
+      ['汤'],
+    ],
+    [
+      'after others were added to the held order',
+      async () => {
+        await takeBack()
+        order('汤')
+        await orders.holdOrder()
+      },
+      ['汤'],
+    ],
+  ])('is cooked once it is ordered, %s', async (_, change, cooked) => {
+    await change()
+    await takeBack()
+    await ticketUnderWay(stored()[0].order_no)
+    expect(kitchen.splice(0)).toEqual(cooked)
+    expect(orders.canPlaceOrder.value).toBe(true)
+    await orders.placeOrder()
+    await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))
+    await takeBack()
+    expect(orders.canPlaceOrder.value).toBe(false)
+  })
+
+  test('may be taken off by whoever holds orders, and is no return', async () => {
+    await takeBack()
+    await cashier.removeCartLine(1)
+    await orders.placeOrder()
+    expect(db.prepare('SELECT dish_name FROM order_items').all()).toEqual([{ dish_name: '茶' }])
+    expect([returns(), kitchen]).toEqual([[], []])
   })
 })
 

@@ -10,7 +10,6 @@ import { generateOrderNo } from '@/ui/core/orderNo'
 import { callOffParts, prepareMoveNotice } from '@/ui/core/printing/kitchenNotices'
 import {
   autoPrintKitchenOrder,
-  describeHeldDishes,
   readKnownDishes,
   ticketUnderWay,
 } from '@/ui/core/printing/kitchenTickets'
@@ -23,7 +22,7 @@ import { isInSaleWindow } from '@/ui/lib/menu/saleWindows'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readOrderLines, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
-import { dishText } from '@/ui/lib/printing/kitchenTicket'
+import { describeHeldDishes, dishText } from '@/ui/lib/printing/kitchenTicket'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
 import { readSeatedDeposits, type SeatedDeposit } from '@/ui/lib/tables/deposits'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
@@ -232,8 +231,9 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
     const build = (now: string) =>
       buildMergeStatements(dbQuery, ordersAt(target, open), target, merged, now)
     const deposits = await readSeatedDeposits(dbQuery, merged)
-    const lines = [into, ...merged].map(({ order_no }) => readOrderLines(dbQuery, order_no))
-    const heldDishes = await describeHeldDishes((await Promise.all(lines)).flat())
+    const joined = [into, ...merged]
+    const lines = await Promise.all(joined.map(({ order_no }) => readOrderLines(dbQuery, order_no)))
+    const heldDishes = describeHeldDishes(joined, lines.flat())
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')
     return {
@@ -279,7 +279,7 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
     const preview = await buildSplitStatements(dbQuery, split, localNow())
     const emptied = preview.sources.filter(({ isEmptied }) => isEmptied).map(({ order }) => order)
     const sourceNos = preview.sources.map(({ order }) => order.order_no).join('、')
-    const heldDishes = await describeHeldDishes(moves.map(asLine))
+    const heldDishes = describeHeldDishes(split.orders, moves.map(asLine))
     const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
       question: [
