@@ -252,6 +252,16 @@ test('the next guest begins beside the order in the cart, which is asked about o
     { table_id: 901, final_amount: 6 },
     { table_id: null, final_amount: 28 },
   ])
+  // Deleted in the list, it leaves the cart too.
+  await keyboard.press('F5')
+  await press('取单', '.el-table__row')
+  await due('28.00')
+  await uncovered()
+  await keyboard.press('F5')
+  await press('删除', '.el-table__row')
+  await press('确定')
+  await says('挂单已删除')
+  await says('点菜单为空')
 })
 
 test('a table takes extra chairs, and no order is stored beside a marked number of guests', async () => {

@@ -31,7 +31,7 @@ export function noteLostChange(db: Connection, memberId: Id, kept: Fields, lost:
   // Two tills may have booked the same amount.
   const equal = `两处余额都是 ${yuan(kept.balance)}，可能少记了一笔`
   const { name, phone } = db.prepare('SELECT name, phone FROM members WHERE id = ?').get(memberId)!
-  const reason = `会员「${name || phone}」在两处同时有变动，只保留了一处（${differences.join('；') || equal}），请按交易记录核对余额和积分`
+  const reason = `会员「${[name, phone].filter(Boolean).join(' ')}」在两处同时有变动，只保留了一处（${differences.join('；') || equal}），请按交易记录核对余额和积分`
   db.prepare('INSERT OR REPLACE INTO sync_config (key, value) VALUES (?, ?)').run(
     `${PREFIX}${memberId}:${Date.now()}`,
     JSON.stringify({ reason }),
