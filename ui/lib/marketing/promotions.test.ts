@@ -47,7 +47,8 @@ test('only what runs now is loaded, in the order in which it is tried', async ()
 test("head office's rules reach the dishes that were made here", async () => {
   const cloud = '1900000000000000001'
   db.exec(`
-    INSERT INTO dishes (id, server_id, name, price) VALUES (901, ${cloud}, '私房菜', 33);
+    INSERT INTO dishes (id, server_id, name, price) VALUES
+      (901, ${cloud}, '私房菜', 33), (${cloud}, NULL, '同号的菜', 9);
     INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids, server_id) VALUES
       ('八折', 0.8, 'dish', '["${cloud}"]', 1), ('坏', 0.9, 'dish', '["${cloud}', 2),
       ('本店', 0.95, 'dish', '["${cloud}"]', NULL);
