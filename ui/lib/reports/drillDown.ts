@@ -22,7 +22,7 @@ export interface DrillDownRow {
   original_amount: number | null
   final_amount: number | null
   points_earned: number | null
-  /** All that its bill takes off. */
+  /** By discounts, promotions and coupons. */
   reduction?: number
   member?: string | null
   item_count?: number
@@ -41,7 +41,9 @@ const orders = `FROM orders o INDEXED BY idx_orders_order_time WHERE ${countedOr
 
 const lists = {
   date: {
-    columns: `${orderColumns}, ${reductionSql} AS reduction`,
+    columns: `${orderColumns},
+      MAX(0, ROUND(${reductionSql} - COALESCE(o.wipe_zero_amount, 0)
+        - COALESCE(o.points_deduction_amount, 0), 2)) AS reduction`,
     rows: orders,
     days: ORDER_DAYS,
   },
