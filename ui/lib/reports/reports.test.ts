@@ -137,7 +137,7 @@ it("leaves 抹零 and points out of a day's discounts", async () => {
   })
   const source = drillDownSource(query, { type: 'date', span: year, name: '' })
   await source.count()
-  expect(await source.rows(20, 0)).toMatchObject([{ reduction: 10 }])
+  expect(await source.rows(20, 0)).toMatchObject([{ discounts: 10 }])
 })
 
 describe('export', () => {
