@@ -257,7 +257,7 @@ describe('the refund of dishes', () => {
     expect(store.rows('SELECT * FROM order_additional_fees')).toEqual([])
   })
 
-  test('moves no money or stock of an open order, and gives back what an empty one held', async () => {
+  test('moves no money or stock of an open order, and cancels an empty one with its table', async () => {
     store.sell({ ...withMember(116), additionalFees: fees, guestCount: 3, finalAmount: 116 })
     store.db.exec(`UPDATE orders SET status = 'confirmed'; UPDATE tables SET status = 1`)
     const untouched = () => ({
@@ -271,11 +271,18 @@ describe('the refund of dishes', () => {
     await returnDishes({ 牛肉面: 3 })
     expect(await store.order()).toMatchObject({ final_amount: 50, updated_at: by.created_at })
     expect(column('SELECT status FROM tables')).toEqual([1])
-    store.db.exec('UPDATE member_coupons SET status = 1, order_id = 1')
     await returnDishes({ 清蒸鱼: 1.25 })
     expect(await store.order()).toMatchObject({ status: 'cancelled', final_amount: 0 })
     expect(column('SELECT status FROM tables')).toEqual([0])
     expect(untouched()).toEqual(before)
+  })
+
+  test('gives the coupon of an open order back with its last dish', async () => {
+    store.sell(withAll)
+    store.db.exec(`UPDATE orders SET status = 'pending'`)
+    expect(column('SELECT status FROM member_coupons')).toEqual([1])
+    await returnDishes({ 牛肉面: 3, 清蒸鱼: 1.25 })
+    expect(column('SELECT status FROM member_coupons')).toEqual([0])
   })
 })
 
