@@ -1,10 +1,10 @@
 import type { GuardedStatement } from '@/common/sql'
 import { takenOff } from '@/ui/lib/cart/cartOperations'
-import { wasPlaced } from '@/ui/lib/cart/resumedOrder'
+import { isPlaced } from '@/ui/lib/orders/openOrder'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { dishText } from '@/ui/lib/printing/kitchenTicket'
-import type { LinePart } from '@/ui/lib/tables/tableOrders'
+import { readOrder, type LinePart } from '@/ui/lib/tables/tableOrders'
 import { dbQuery, dbTransaction } from './database'
 import { callOffDishes } from './printing/kitchenNotices'
 import { readKnownDishes, type KnownDishes } from './printing/kitchenTickets'
@@ -18,7 +18,7 @@ const inDoubt = new Map<string, KnownDishes>()
 
 /** The entry that a return at the table leaves, for dishes that the till takes off a placed order. */
 async function logReturn(orderNo: string, taken: LinePart[]): Promise<GuardedStatement[]> {
-  if (!taken.length || !(await wasPlaced(dbQuery, orderNo))) return []
+  if (!taken.length || !isPlaced(await readOrder(dbQuery, orderNo))) return []
   const dishes = taken.map(({ line, quantity }) => dishText(line, quantity)).join('、')
   const content = `订单 ${orderNo} 退菜：${dishes}，原因：收银台修改了订单`
   return [logStatement({ module: '桌台管理', action: '退菜', content })]

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { formatLocalDateTime } from '@/common/time'
 import type { Connection, Row } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
@@ -116,8 +116,13 @@ test('nobody is told of what prints, is about to, or is no longer waited for', a
     await tellMissedTickets()
     expect(warning()).toBe('')
   })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   await tellMissedTickets()
   expect(warning()).toMatch(/生蚝（大份） x2$/)
+  // What should have begun by then was broken off.
+  await vi.advanceTimersByTimeAsync(6000)
+  await vi.waitFor(() => expect(warning()).toMatch(/、鱼头（大份） x2$/))
 })
 
 test('a dish that goes to another order while its ticket prints is neither missed nor cooked twice', async () => {

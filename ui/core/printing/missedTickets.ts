@@ -13,6 +13,7 @@ import {
 
 /** Milliseconds in which a stored order is sure to have begun printing. */
 const BEGINS_WITHIN = 5000
+let nextLook: ReturnType<typeof setTimeout> | undefined
 
 /** Those on record that are not printing now, in any window. */
 async function findMissedTickets(): Promise<MissedTicket[]> {
@@ -24,8 +25,16 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
   const begins = ({ orderNo, grownAt }: MissedTicket) =>
     !failedHere.has(orderNo) && grownAt >= from && grownAt <= to
-  const noted = await readWaitingTickets()
-  return noted.filter((ticket) => !printing.has(lockOf(ticket.orderNo)) && !begins(ticket))
+  const missed = (await readWaitingTickets()).filter(
+    ({ orderNo }) => !printing.has(lockOf(orderNo)),
+  )
+  clearTimeout(nextLook)
+  if (missed.some(begins)) {
+    const look = () => void tellMissedTickets().catch(console.error)
+    // The books have whole seconds.
+    nextLook = setTimeout(look, BEGINS_WITHIN + 1000)
+  }
+  return missed.filter((ticket) => !begins(ticket))
 }
 
 const advise = (orders: number) =>

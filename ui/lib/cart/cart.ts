@@ -63,7 +63,6 @@ export function asNewLine(line: CartLine): CartLine {
   delete fresh.ordered_quantity
   delete fresh.serving_status
   delete fresh.kitchen_printed
-  delete fresh.awaits_ticket
   return fresh
 }
 

@@ -158,12 +158,12 @@ test('more of a gift needs the right to give, less does not', () => {
 })
 
 test.each([
-  ['confirmed', [1, 2]],
-  ['pending', [3]],
+  ['placed', true, [1, 2]],
+  ['only held', false, [3]],
 ])(
-  'more of an unmarked line of a %s order gives the lines %j',
-  (resumedOrderStatus, quantities) => {
-    const cart = cartWith({ resumedOrderStatus, cartItems: [line({ order_item_id: 5 })] })
+  'more of an unmarked line of an order that was %s gives the lines %3$j',
+  (_, resumedIsPlaced, quantities) => {
+    const cart = cartWith({ resumedIsPlaced, cartItems: [line({ order_item_id: 5 })] })
     setQuantity(cart, cart.cartItems[0], 3, clerk)
     expect(cart.cartItems.map(({ quantity }) => quantity)).toEqual(quantities)
   },
@@ -171,14 +171,15 @@ test.each([
 
 test('a portion taken off a placed line by mistake comes back to it', () => {
   const placed = line({ order_item_id: 5, ordered_quantity: 3, kitchen_printed: 1, quantity: 3 })
-  const cart = cartWith({ cartItems: [placed] })
+  const cart = cartWith({ resumedIsPlaced: true, cartItems: [placed] })
   for (const quantity of [1, 2, 5]) setQuantity(cart, placed, quantity, clerk)
   expect(cart.cartItems.map(({ quantity }) => quantity)).toEqual([3, 2])
 })
 
 test('more of a dish that the kitchen has is a new line, a new weight is not', () => {
   const printed = { order_item_id: 5, kitchen_printed: 1, serving_status: 0, discount_rate: 9 }
-  const cart = cartWith({ cartItems: [line(printed), line({ ...printed, is_weight: 1 })] })
+  const cartItems = [line(printed), line({ ...printed, is_weight: 1 })]
+  const cart = cartWith({ resumedIsPlaced: true, cartItems })
   const [noodles, fish] = cart.cartItems
   for (let tap = 0; tap < 2; tap++) setQuantity(cart, noodles, noodles.quantity + 1, clerk)
   setQuantity(cart, fish, 1.2, clerk)

@@ -147,10 +147,8 @@ export function setQuantity(
   const refusal = refuseTakingOff(cart, [line], [{ ...line, quantity }], may.takeOff)
   if (refusal) return refusal
   if (line.is_gift && quantity > line.quantity && !may.give) return needsGiftRight
-  // The ticket of a placed order may still be printing, and mark its lines later.
-  const isPlaced = line.order_item_id != null && cart.resumedOrderStatus === 'confirmed'
   const isUnderWay =
-    isPlaced || !!line.awaits_ticket || !!line.kitchen_printed || line.serving_status === 1
+    line.order_item_id != null && (cart.resumedIsPlaced || line.serving_status === 1)
   // Neither a new weight nor what was taken off by mistake is another portion.
   const known = Math.max(line.quantity, line.ordered_quantity ?? 0)
   const more = isUnderWay && !line.is_weight ? Math.max(0, quantity - known) : 0

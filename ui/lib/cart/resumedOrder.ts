@@ -8,6 +8,7 @@ import { readFrozenFees } from '@/ui/lib/orders/fees'
 import {
   isFreeOrder,
   isOnlineOrder,
+  isPlaced,
   isUnreturned,
   readOrderLines,
   type OpenOrder,
@@ -18,7 +19,6 @@ import { chargedTable } from '@/ui/lib/pricing/charges'
 import { storedDiscountFen, storedMarketingFen } from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
-import { TableStatus } from '@/ui/lib/tableState'
 import type { ResumedOrder } from './cart'
 
 const toCartLine = (line: StoredLine): CartLine => ({
@@ -43,7 +43,6 @@ const toCartLine = (line: StoredLine): CartLine => ({
   ordered_quantity: line.quantity,
   serving_status: line.serving_status,
   kitchen_printed: line.kitchen_printed ?? 0,
-  awaits_ticket: line.awaits_ticket,
   is_weight: line.is_weight ?? 0,
   unit: line.unit ?? '份',
 })
@@ -60,6 +59,7 @@ export function toResumedOrder(
     orderId: order.id,
     updatedAt: order.updated_at,
     orderStatus: order.status,
+    isPlaced: isPlaced(order),
     customerNo: order.customer_no,
     orderTime: order.order_time,
     table: chargedTable(table, order, lines),
@@ -91,18 +91,6 @@ export const readResumableOrders = (query: QueryRows, employeeId?: Id | null) =>
     employeeId === undefined ? [] : [employeeId],
   )
 
-/**
- * Whether guests wait for the order's dishes or have them. When it is held again it looks like one
- * that was never placed, but they still have their table, or the number that is called.
- */
-export const wasPlaced = async (query: QueryRows, orderNo: string): Promise<boolean> =>
-  !!(await readRow(
-    query,
-    `SELECT 1 FROM orders WHERE order_no = ? AND (status = 'confirmed' OR customer_no <> ''
-       OR table_id IN (SELECT id FROM tables WHERE status = ${TableStatus.OCCUPIED}))`,
-    [orderNo],
-  ))
-
 /** The order as it stands now, or null when it is no longer open. */
 export async function readResumedOrder(query: QueryRows, id: Id): Promise<ResumedOrder | null> {
   // Before its lines, or a change made between the two reads would go unseen.
@@ -112,17 +100,15 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
     [id],
   )
   if (!order) return null
-  const [lines, table, member, frozenFees, marketingFen, isPlaced] = await Promise.all([
+  const [lines, table, member, frozenFees, marketingFen] = await Promise.all([
     readOrderLines(query, order.order_no),
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
     readCartMember(query, order.member_id),
     readFrozenFees(query, order.order_no),
     storedMarketingFen(query, order),
-    wasPlaced(query, order.order_no),
   ])
   return {
     ...toResumedOrder(order, lines, table ?? null, member),
-    isPlaced,
     frozenFees,
     reduction: isFreeOrder(order) ? 0 : toYuan(storedDiscountFen(order) + marketingFen),
   }

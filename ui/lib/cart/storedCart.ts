@@ -90,6 +90,7 @@ function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlR
     final_amount: roundTo(price.finalAmount),
     pay_method: cart.isFreeOrder ? 'free' : null,
     status,
+    is_suspended: Number(status === 'pending' && cart.resumedIsPlaced),
     order_time: cart.orderTime ?? order.now,
     updated_at: order.now,
   }
@@ -147,13 +148,10 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   noteKitchenTicket(order.orderNo),
 ]
 
-/** The kitchen cooks for it, and hears of its dishes also when it is held. */
-export const isInKitchen = ({ resumedOrderStatus, cartItems }: CartState): boolean =>
-  resumedOrderStatus === 'confirmed' || cartItems.some((line) => line.kitchen_printed)
-
+/** Of an order that was placed, the kitchen hears also when it is held. */
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表'),
-  ...(isInKitchen(order.cart) ? [noteKitchenTicket(order.orderNo)] : []),
+  ...(order.cart.resumedIsPlaced ? [noteKitchenTicket(order.orderNo)] : []),
 ]
 
 /** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */

@@ -6,8 +6,10 @@ import { readLevels } from '@/ui/lib/members/levels'
 import { resolveMemberLevelUpgrade } from '@/ui/lib/members/levelUpgrade'
 import { earnedPoints } from '@/ui/lib/members/points'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { isPlaced } from '@/ui/lib/orders/openOrder'
 import { readRow, readRows } from '@/ui/lib/read'
 import { marksFor } from '@/ui/lib/sql'
+import { readOrder } from '@/ui/lib/tables/tableOrders'
 import type { Sale, SaleMember, StockDeduction } from './sale'
 import type { CheckoutSettings } from './settings'
 
@@ -62,12 +64,6 @@ async function readStockDeductions(
   return lines.filter(({ id }) => managed.has(String(id)))
 }
 
-/** Its guests have what was cooked, whoever else has used up the stock since. */
-const isPlaced = async (query: QueryRows, orderNo: string | null) =>
-  !!(await readRow(query, `SELECT 1 FROM orders WHERE order_no = ? AND status = 'confirmed'`, [
-    orderNo,
-  ]))
-
 export const readClaims = async (
   query: QueryRows,
   cart: PricedCart,
@@ -79,7 +75,9 @@ export const readClaims = async (
   selectedCoupon: cart.selectedCoupon,
   pointsDeduction: cart.pointsDeduction,
   stockDeductions: await readStockDeductions(query, cart.cartItems, settings),
+  // Guests have what was cooked for them, whoever else has used up the stock since.
   stockForbid:
-    settings.stock_shortage_action === 'forbid' && !(await isPlaced(query, cart.resumedOrderNo)),
+    settings.stock_shortage_action === 'forbid' &&
+    !isPlaced(await readOrder(query, cart.resumedOrderNo ?? '')),
   now: localNow(),
 })

@@ -32,14 +32,12 @@ export interface CartLine {
   combo_allow_marketing: 0 | 1 | null
   /** The full-gift activity that added this line. */
   full_gift_activity_id: Id | null
-  /** The five below stand only on lines of an order that was taken back. */
+  /** The four below stand only on lines of an order that was taken back. */
   order_item_id?: Id
   /** What the order has of it, however much is left in the cart. */
   ordered_quantity?: number
   serving_status?: number
   kitchen_printed?: number
-  /** Its ticket may come out while it lies in the cart. */
-  awaits_ticket?: number
 }
 
 export const hasCombo = (lines: { combo_id?: Id | null }[]): boolean =>

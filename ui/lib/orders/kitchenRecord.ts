@@ -22,6 +22,12 @@ export const noteKitchenTicket = (orderNo: string, remark?: string) =>
     },
   )
 
+/** A held order that gets dishes which were ordered counts as placed from then on. */
+export const notePlaced = (orderNo: string) => ({
+  sql: `UPDATE orders SET is_suspended = 1 WHERE order_no = ? AND status = 'pending'`,
+  params: [orderNo],
+})
+
 /** Of a line of `order_items` by the name of `oi`: whether its ticket may still come out. */
 export const isNotedSql = `EXISTS (SELECT 1 FROM unfinished_work
   WHERE kind = 'kitchen_dish' AND key = CAST(oi.id AS TEXT))`

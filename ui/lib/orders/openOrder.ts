@@ -10,6 +10,8 @@ export interface OpenOrder {
   id: Id
   order_no: string
   status: string
+  /** It was placed, and is held now. */
+  is_suspended?: number | null
   table_id: Id | null
   table_number?: string | null
   member_id: Id | null
@@ -35,6 +37,10 @@ export interface OpenOrder {
 export const isOnlineOrder = ({ remark }: Partial<Pick<OpenOrder, 'remark'>>): boolean =>
   !!remark?.startsWith('[在线')
 
+/** Whether the dishes of an open order were ordered, and not only held. */
+export const isPlaced = (order: Pick<OpenOrder, 'status' | 'is_suspended'> | undefined): boolean =>
+  order?.status === 'confirmed' || order?.is_suspended === 1
+
 /** An open order that was given away, as it is: dishes that join it are paid for, and end that. */
 export const isFreeOrder = ({ pay_method }: { pay_method?: string | null }): boolean =>
   pay_method === 'free'
@@ -49,6 +55,8 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   subtotal: number | null
   status: number | null
   is_returned: number | null
+  /** Its ticket may still come out. */
+  awaits_ticket?: number
   /** What the checkout took from the stock for it, and what refunds have put back. */
   stock_deducted?: number
   stock_restored?: number

@@ -2,7 +2,7 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
+import { noteKitchenTicket, notePlaced } from '@/ui/lib/orders/kitchenRecord'
 import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
@@ -47,5 +47,6 @@ export async function buildAddDishStatements(
     ),
     ...statements,
     noteKitchenTicket(order.order_no),
+    notePlaced(order.order_no),
   ]
 }

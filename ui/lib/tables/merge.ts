@@ -1,6 +1,7 @@
 import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { isFreeOrder, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { notePlaced } from '@/ui/lib/orders/kitchenRecord'
+import { isFreeOrder, isPlaced, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
 import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
@@ -45,6 +46,7 @@ export async function buildMergeStatements(
         ),
       ]),
       ...statements,
+      ...(sources.some(isPlaced) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

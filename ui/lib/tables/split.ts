@@ -1,9 +1,10 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { noteDividedDish } from '@/ui/lib/orders/kitchenRecord'
+import { noteDividedDish, notePlaced } from '@/ui/lib/orders/kitchenRecord'
 import {
   isFreeOrder,
+  isPlaced,
   isUnreturned,
   readOrderLines,
   type OpenOrder,
@@ -80,6 +81,10 @@ interface Split {
   operatorId: Id | null
 }
 
+/** Whether dishes that were ordered are among them. */
+const movesPlaced = ({ orders, moves }: Split): boolean =>
+  moves.some(({ line }) => isPlaced(orders.find(({ order_no }) => order_no === line.order_no)))
+
 /** It began with the order that it leaves, and so keeps that one's promotions. */
 const insertTargetOrder = (split: Split, target: AmountOrder, now: string): GuardedStatement =>
   mustChangeRow(
@@ -87,7 +92,7 @@ const insertTargetOrder = (split: Split, target: AmountOrder, now: string): Guar
       order_no: target.order_no,
       table_id: split.to.id,
       guest_count: target.guest_count ?? 1,
-      status: 'confirmed',
+      status: movesPlaced(split) ? 'confirmed' : 'pending',
       employee_id: split.operatorId,
       operator_id: split.operatorId,
       remark: '拆台转入',
@@ -150,6 +155,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
       ...sources.flatMap((source) => source.statements),
       ...statements,
       (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
+      ...(movesPlaced(split) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

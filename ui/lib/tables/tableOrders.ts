@@ -62,7 +62,7 @@ export const closeEmptiedOrder = (
   errorMessage: string,
 ): GuardedStatement[] => [
   {
-    sql: `UPDATE orders SET status = ?, updated_at = ?
+    sql: `UPDATE orders SET status = ?, is_suspended = 0, updated_at = ?
           WHERE order_no = ? AND ${isOpenSql} AND updated_at IS ?
             AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isUnreturnedSql})`,
     params: [status, now, order.order_no, order.updated_at, order.order_no],

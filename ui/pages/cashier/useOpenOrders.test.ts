@@ -194,7 +194,8 @@ test.each<[string, ('placeOrder' | 'holdOrder')[], number]>([
   ['placed and held again', ['placeOrder', 'holdOrder'], 1],
   ['only held', ['holdOrder'], 0],
 ])('a smaller weight on an order that was %s', async (_, steps, entries) => {
-  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1');
+  // Others sit there.
+  db.exec(`INSERT INTO tables (id, number, status) VALUES (5, 'A1', 1);
     INSERT INTO dishes (id, name, price, is_weight) VALUES (901, '鲈鱼', 68, 1)`)
   cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
   cashier.addDishToCart({ dish: { id: 901, name: '鲈鱼', price: 68, status: 1, is_weight: 1 } })
@@ -370,12 +371,33 @@ describe('an order in the cart', () => {
     expect(db.prepare('SELECT status FROM orders').all()).toEqual([{ status: 'confirmed' }])
   })
 
-  test('stays a takeaway order when the next guests eat here', async () => {
-    db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
-    await placeAndTakeBack()
+  test('of guests who have not ordered yet stays held when it is left with another dish', async () => {
+    db.exec(`INSERT INTO tables (id, number, status) VALUES (5, 'A1', 1), (6, 'A2', 0)`)
+    cashier.selectTable(table(5))
+    order('面')
+    await orders.holdOrder()
+    await takeBack()
     order('茶')
     answer = 'store'
-    await orders.chooseMode('dine_in')
+    await leaves['another table']()
+    expect(db.prepare('SELECT status FROM orders').all()).toEqual([{ status: 'pending' }])
+    expect([books(), kitchen]).toEqual([[{ table_id: 5, guest_count: 1, dishes: 2 }], []])
+  })
+
+  test.each([
+    ['placed', () => orders.chooseMode('dine_in')],
+    ['placed and held again', () => orders.chooseMode('dine_in')],
+    ['placed and held again', () => orders.chooseTable(table(5))],
+  ])('stays a takeaway order that was %s when the next guests eat here', async (state, choose) => {
+    db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+    await placeAndTakeBack()
+    if (state !== 'placed') {
+      await orders.holdOrder()
+      await takeBack()
+    }
+    order('茶')
+    answer = 'store'
+    await choose()
     expect(cashier.cart).toMatchObject({ resumedOrderNo: null, orderMode: 'dine_in' })
     expect([questions, books()]).toEqual([1, [{ table_id: null, guest_count: 1, dishes: 2 }]])
   })

@@ -21,7 +21,6 @@ import {
   clearOrderStatements,
   findMissingChoice,
   holdOrderStatements,
-  isInKitchen,
   placeOrderStatements,
   postponedReductionNotice,
   priceToStore,
@@ -121,7 +120,7 @@ export function useOpenOrders(
   const holdOrder = () =>
     exclusively('挂单失败：', async () => {
       if (!cart.cartItems.length) return refuse('点菜单为空')
-      const wasPlaced = isInKitchen(cart)
+      const wasPlaced = cart.resumedIsPlaced
       const orderNo = await store('pending')
       succeed('挂单成功')
       if (wasPlaced) void autoPrintKitchenOrder(orderNo)
@@ -131,10 +130,10 @@ export function useOpenOrders(
 
   const leaveOrder = () => resetCart({ partyStays: false })
 
-  /** Guests who sit there already, or whose number will be called, wait for what is cooked. */
+  /** Whoever has ordered, or arrived and begins to, waits for what is cooked; a held order stays so. */
   function isAwaited() {
-    const { resumedOrderNo, resumedOrderStatus, resumedIsPlaced, currentTable } = cart
-    if (resumedOrderNo) return resumedIsPlaced || resumedOrderStatus === 'confirmed'
+    const { resumedOrderNo, resumedIsPlaced, resumedFace, currentTable } = cart
+    if (resumedOrderNo) return resumedIsPlaced || !resumedFace?.dishes.length
     return rules.value.seatedTables.some((id) => sameId(id, currentTable?.id))
   }
 
@@ -164,17 +163,15 @@ export function useOpenOrders(
   function chooseTable(table: CartTable) {
     const taken = takenTable()
     if (sameId(taken, table.id)) return
-    const isForOrder = taken == null && cart.resumedOrderStatus !== 'confirmed'
+    const isForOrder = taken == null && !cart.resumedIsPlaced
     return isForOrder ? selectTable(table) : beginWith(() => selectTable(table))
   }
 
   function chooseMode(mode: OrderMode) {
-    const { resumedOrderNo, resumedOrderStatus, orderMode } = cart
+    const { resumedOrderNo, resumedIsPlaced, orderMode } = cart
     const isAtTable = takenTable() != null
     const isNextGuest =
-      mode === 'takeout'
-        ? isAtTable || orderMode === mode
-        : !isAtTable && resumedOrderStatus === 'confirmed'
+      mode === 'takeout' ? isAtTable || orderMode === mode : !isAtTable && resumedIsPlaced
     if (resumedOrderNo && isNextGuest) return beginWith(() => switchOrderMode(mode))
     if (mode !== orderMode) switchOrderMode(mode)
   }

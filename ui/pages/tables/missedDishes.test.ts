@@ -3,10 +3,12 @@ import type { PrintJob } from '@/host/services/printing/printJob'
 import { runStatements } from '@/testing/database'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { salesOf } from '@/testing/sales'
+import { dbQuery } from '@/ui/core/database'
 import { leftToStaff } from '@/ui/core/leftToStaff'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
-import type { StoredLine } from '@/ui/lib/orders/openOrder'
+import { isPlaced, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { readOpenOrders } from '@/ui/lib/tables/tableOrders'
 import { markServed, submitDishRefund, submitMergeTables, submitSplitTable } from './orderActions'
 
 const now = '2026-03-01 12:00:00'
@@ -66,13 +68,25 @@ test.each<[string, number, () => unknown]>([
   ['joins the order', 1, () => submitMergeTables(room.table(1), [room.table(3)])],
   ['is joined by it', 3, () => submitMergeTables(room.table(3), [room.table(1)])],
   ['gets a dish of it', 3, () => submitSplitTable(room.table(1), room.table(3), [part(1, 3)])],
-])('a held order that %s is not cooked with it', async (_, table, move) => {
+])('a held order that %s is not cooked with it, and counts as placed', async (_, table, move) => {
   await move()
+  const [order] = await readOpenOrders(dbQuery, table)
+  expect(isPlaced(order)).toBe(true)
   await tellMissedTickets()
   expect(missed().sort()).toEqual(
     [`桌台 A${table}（03-01 12:00）：菜1 x3`, '桌台 A2（03-01 12:00）：菜2 x1'].sort(),
   )
   expect((await sendAgain()).sort()).toEqual(['菜1 x3', '菜2 x1'])
+})
+
+test.each<[string, () => unknown]>([
+  ['merged into an order that was placed', () => submitMergeTables(room.table(1), [room.table(3)])],
+  ['split off', () => submitSplitTable(room.table(3), room.table(4), [part(3, 2)])],
+])('who has a held dish %s is told that nobody cooks it yet', async (_, move) => {
+  const notice = '尚未下单，后厨还没有做：菜3 x2。请到 收银台 → 取单 → 下单'
+  await move()
+  expect(room.question.mock.lastCall![0]).toMatch(new RegExp(`\\n${notice}$`))
+  expect(room.told.at(-1)).toBe(notice)
 })
 
 test('what was served or refunded since the warning was given is not cooked again', async () => {

@@ -261,6 +261,7 @@ describe('merging', () => {
                   VALUES (7, 1, '1', '${earlier}', 50, 1), (8, 2, '2', '${earlier}', 30, 1)`)
     seat('A', 1, [[60, 1]], { reservation_id: 7 })
     seat('T', 2, [[40, 1]], { reservation_id: 8 })
+    room.db.exec('UPDATE order_items SET kitchen_printed = 1')
     await merge(2, 1)
     expect(room.question.mock.lastCall![0]).toBe(
       '确定要将 2 个桌台合并到桌台 A2 吗？\n桌台 A1 的押金 ¥50.00 不会抵扣合并后的账单，并台后请在「预订管理」中退还',
@@ -633,7 +634,7 @@ describe('a party pays fixed fees once', () => {
     room.db
       .exec(`INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
                   VALUES (7, 1, '1', '${earlier}', 50, 1);
-                  UPDATE orders SET reservation_id = 7`)
+                  UPDATE orders SET reservation_id = 7; UPDATE order_items SET kitchen_printed = 1`)
     await split(1, 3, [1, 1], [2, 1])
     expect(room.question.mock.lastCall![0]).toBe(
       '确定要将桌台 A1 的 2 项菜品拆分到桌台 A3 吗？\n合计 ¥124.00 → ¥114.00\n桌台 A1 的押金 ¥50.00 不会抵扣拆出的账单，拆台后请在「预订管理」中退还',

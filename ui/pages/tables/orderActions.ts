@@ -1,3 +1,4 @@
+import { ElMessage } from 'element-plus'
 import { sameId, type Id } from '@/common/id'
 import { fenText, roundQuantity, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
@@ -9,6 +10,7 @@ import { generateOrderNo } from '@/ui/core/orderNo'
 import { callOffParts, prepareMoveNotice } from '@/ui/core/printing/kitchenNotices'
 import {
   autoPrintKitchenOrder,
+  describeHeldDishes,
   readKnownDishes,
   ticketUnderWay,
 } from '@/ui/core/printing/kitchenTickets'
@@ -20,7 +22,7 @@ import type { Dish } from '@/ui/lib/menu/dishes'
 import { isInSaleWindow } from '@/ui/lib/menu/saleWindows'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
+import { readOrderLines, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { dishText } from '@/ui/lib/printing/kitchenTicket'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
 import { readSeatedDeposits, type SeatedDeposit } from '@/ui/lib/tables/deposits'
@@ -28,6 +30,7 @@ import { buildMergeStatements } from '@/ui/lib/tables/merge'
 import { buildReturnStatements } from '@/ui/lib/tables/returnDish'
 import { buildSplitStatements } from '@/ui/lib/tables/split'
 import {
+  asLine,
   readOpenOrders,
   readOrder,
   serveLineStatement,
@@ -40,6 +43,8 @@ import { logged } from './tableActions'
 interface Plan {
   statements: GuardedStatement[]
   log: string
+  /** Said again beside the success. */
+  heldDishes?: string[]
   /** Follows the commit, and is not waited for. */
   tellKitchen?: () => unknown
 }
@@ -77,6 +82,7 @@ async function changeOrders(
       // Where only the answer was lost, the kitchen still has to hear of it.
       if (!reply.success && !(await isWritten().catch(() => false))) throw new Error(reply.error)
       succeed(`${action}成功`)
+      for (const message of plan.heldDishes ?? []) ElMessage.warning({ message, duration: 10_000 })
     }
     void attempt.sent?.tellKitchen?.()
     return true
@@ -219,6 +225,8 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
     const build = (now: string) =>
       buildMergeStatements(dbQuery, ordersAt(target, open), target, merged, now)
     const deposits = await readSeatedDeposits(dbQuery, merged)
+    const lines = [into, ...merged].map(({ order_no }) => readOrderLines(dbQuery, order_no))
+    const heldDishes = await describeHeldDishes((await Promise.all(lines)).flat())
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')
     return {
@@ -226,8 +234,10 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
         `确定要将 ${sources.length + 1} 个桌台合并到桌台 ${target.number} 吗？`,
         ...sumChange(await build(localNow())),
         ...leftDeposits(deposits, '并台'),
+        ...heldDishes,
       ].join('\n'),
       plan: async (now) => ({
+        heldDishes,
         statements: (await build(now)).statements,
         log: `桌台 ${tables} 并入 ${target.number}，源单 ${orders} → 目标单 ${into.order_no}`,
         tellKitchen: await prepareMoveNotice({
@@ -262,14 +272,17 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
     const preview = await buildSplitStatements(dbQuery, split, localNow())
     const emptied = preview.sources.filter(({ isEmptied }) => isEmptied).map(({ order }) => order)
     const sourceNos = preview.sources.map(({ order }) => order.order_no).join('、')
+    const heldDishes = await describeHeldDishes(moves.map(asLine))
     const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
       question: [
         `确定要将桌台 ${source.number} 的 ${moves.length} 项菜品拆分到桌台 ${target.number} 吗？`,
         ...sumChange(preview),
         ...leftDeposits(await readSeatedDeposits(dbQuery, emptied), '拆台'),
+        ...heldDishes,
       ].join('\n'),
       plan: async (now) => ({
+        heldDishes,
         statements: (await buildSplitStatements(dbQuery, split, now)).statements,
         log: `桌台 ${source.number} 拆出 ${moved}到桌台 ${target.number}，源单 ${sourceNos} → 目标单 ${preview.target.order_no}`,
         tellKitchen: await prepareMoveNotice({
