@@ -47,10 +47,10 @@ const hasOwnDiscount = (line: Pick<CartLine, 'discount_rate'>): boolean =>
 const unitPrice = (line: Pick<CartLine, 'price' | 'discount_rate'>): number =>
   hasOwnDiscount(line) ? (line.price * line.discount_rate!) / 10 : line.price
 
-const getItemSubtotal = (line: PricedLine): number => unitPrice(line) * line.quantity
+const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
 
 const sumAmounts = (lines: PricedLine[]): number =>
-  lines.reduce((sum, line) => sum + getItemSubtotal(line), 0)
+  lines.reduce((sum, line) => sum + lineAmount(line), 0)
 
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
@@ -60,6 +60,9 @@ export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: numbe
 
 /** A line's unit price after its own discount, for display. */
 export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount(unitPrice(line))
+
+/** The same for all of its units, also of a gift. */
+export const getItemSubtotal = (line: PricedLine): string => formatAmount(lineAmount(line))
 
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
@@ -204,7 +207,7 @@ export function computeCouponBlockReasons({
 /** What a kept price depends on: when this text changes, the cart was edited. */
 export const pricedCartKey = (cart: PricedCart): string =>
   JSON.stringify([
-    cart.cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
+    cart.cartItems.map((line) => [line.id, lineAmount(line), line.quantity, !!line.is_gift]),
     cart.discountRate,
     cart.wipeZeroAmount,
     cart.isFreeOrder,
@@ -337,7 +340,7 @@ const paidDishes = ({ cartItems }: PricedCart) => cartItems.filter((line) => !li
 export const reductionAsTold = (cart: PricedCart, amount: number): ToldReduction => ({
   amount,
   discountRate: cart.discountRate,
-  dishes: paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
+  dishes: paidDishes(cart).map((line) => [line.order_item_id, lineAmount(line)]),
 })
 
 /** What a free order that was taken back still gives once dishes have joined it, or null before. */
@@ -358,9 +361,7 @@ export function givenAway(cart: PricedCart): ToldReduction | null {
 function toldReductionOf(cart: PricedCart): number {
   const { toldReduction: told } = cart
   if (told?.discountRate !== cart.discountRate) return 0
-  const amounts = new Map(
-    paidDishes(cart).map((line) => [line.order_item_id, getItemSubtotal(line)]),
-  )
+  const amounts = new Map(paidDishes(cart).map((line) => [line.order_item_id, lineAmount(line)]))
   return told.dishes.every(([id, amount]) => (amounts.get(id) ?? 0) >= amount) ? told.amount : 0
 }
 
