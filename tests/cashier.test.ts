@@ -177,6 +177,28 @@ test('an order is paid as it was placed, and says what it is while it lies in th
   expect(await query('SELECT id FROM orders')).toEqual([])
 })
 
+test('a placed order that is held can be deleted only by whoever may return its dishes', async () => {
+  const { keyboard } = app.page
+  await order('牛肉面')
+  await press('外带')
+  await keyboard.press('F12')
+  await says('下单成功')
+  await keyboard.press('F5')
+  await press('取单', '.el-table__row')
+  await due('28.00')
+  await uncovered()
+  await keyboard.press('F4')
+  await says('挂单成功')
+
+  await run(`UPDATE employees SET permissions = '["menu_cashier","view_all_orders"]'
+             WHERE username = '服务员'`)
+  await openEmptyTill(app.page, '服务员')
+  await keyboard.press('F5')
+  await press('删除', '.el-table__row')
+  await says('您没有未上菜退菜权限')
+  expect(await query('SELECT status FROM orders')).toEqual([{ status: 'pending' }])
+})
+
 test('the next guest begins beside the order in the cart, which is asked about once it is changed', async () => {
   const { keyboard } = app.page
   const books = () => query('SELECT table_id, final_amount FROM orders')

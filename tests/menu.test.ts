@@ -254,7 +254,7 @@ test('the downloaded template is imported, and a broken workbook is not', async 
   await upload('[accept^=".xlsx"]', join(downloads, template))
   await says(template)
   await press('下一步')
-  await press('确认导入（3条）')
+  await press('确认导入（2条）')
   await says('导入成功 2 条，跳过 1 条')
   await press('知道了')
   await app.page.waitForSelector(inRowOf('宫保鸡丁'))

@@ -21,7 +21,8 @@ export interface PaymentResult {
 
 /** The one-way channels on which pages can listen, each with its payload. */
 export interface Events {
-  'dish:changed': void
+  /** What head office has sent may also have changed members and staff. */
+  'dish:changed': 'sync' | void
   'table:changed': void
   'print:scanProgress': {
     currentSubnet: number

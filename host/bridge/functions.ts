@@ -218,6 +218,7 @@ export const functionGroups = {
     setConflictStrategy: request('sync:setConflictStrategy'),
     getConflictStrategy: request('sync:getConflictStrategy'),
     getLastFailures: request('sync:getLastFailures'),
+    closeNote: request('sync:closeNote'),
     getSyncLogs: request('sync:getSyncLogs'),
     getDirtyCounts: request('sync:getDirtyCounts'),
     onSyncProgress: listener('sync:progress'),

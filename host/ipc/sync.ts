@@ -46,6 +46,11 @@ export const syncHandlers = {
   },
   'sync:getConflictStrategy': () => config.strategy,
   'sync:getLastFailures': () => syncService.getFailures(),
+  'sync:closeNote': (note: string) =>
+    answerWithMessage('操作失败', () => {
+      syncService.closeNote(note)
+      return done
+    }),
   'sync:getSyncLogs': (limit?: number) => journal.readSyncLog(limit),
   'sync:getDirtyCounts': () => getDirtyCounts(syncService.db),
 

@@ -4,7 +4,7 @@ import type { Row } from '@/host/db/connection'
 /** So many answers in a row are seldom lost. */
 const MOST_SENT = 5
 
-const same = (a: unknown, b: unknown) =>
+export const same = (a: unknown, b: unknown) =>
   String(a) === String(b) || (typeof a === 'number' && a === Number(b))
 
 /**
@@ -21,6 +21,11 @@ export class AgreedFields {
     this.sent.set(key, [...(this.sent.get(key) ?? []), fields].slice(-MOST_SENT))
   }
 
+  /** The answer says that head office did not take it. */
+  takeBack(table: string, id: Id): void {
+    this.sent.get(`${table}:${id}`)?.pop()
+  }
+
   /** Whether another till has changed the fields; of a row unknown since the start it can't be told. */
   isChangedElsewhere(table: string, id: Id, fields: Row): boolean | undefined {
     const key = `${table}:${id}`
@@ -32,7 +37,10 @@ export class AgreedFields {
   }
 
   remember(table: string, id: Id, fields: Row): void {
-    this.rows.set(`${table}:${id}`, fields)
+    const key = `${table}:${id}`
+    this.rows.set(key, fields)
+    // Another till may come back to the same totals.
+    this.sent.delete(key)
   }
 
   /**

@@ -15,6 +15,8 @@ export interface SyncFailure {
   reason: string
   /** The key in `sync_config` of a note that somebody has to close. */
   note?: string
+  /** Another entry or a note tells it more exactly. */
+  isToldBetter?: true
 }
 
 interface SyncLogRow {
@@ -45,7 +47,7 @@ export class Journal {
 
   /** Every window that sells reads its menu again. */
   menuChanged(): void {
-    sendToAll('dish:changed')
+    sendToAll('dish:changed', 'sync')
   }
 
   sendProgress(stage: Stage, message: string, current = 0, total = 0): void {
@@ -58,6 +60,13 @@ export class Journal {
 
   recordFailure(direction: Direction, dataType: string, count: number, reason: string): void {
     this.lastFailures.push({ direction, dataType: dataType || '-', count, reason })
+  }
+
+  markToldBetter(dataType: string, reason: string): void {
+    const entry = this.lastFailures.find(
+      (each) => each.dataType === dataType && each.reason === reason && !each.isToldBetter,
+    )
+    if (entry) entry.isToldBetter = true
   }
 
   failuresOf(direction: Direction): SyncFailure[] {

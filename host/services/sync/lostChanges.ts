@@ -2,7 +2,8 @@ import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import { yuanText } from '@/common/money'
 import type { Connection, Row } from '@/host/db/connection'
-import { textOf } from './fields'
+import { same } from './agreedFields'
+import { textOf, type Fields } from './fields'
 
 /*
  * Head office holds each member as one row. Of two tills that change it before they have heard of
@@ -11,16 +12,34 @@ import { textOf } from './fields'
 
 const PREFIX = 'lost:member:'
 
-/** Takes the balance that stays and the one that is lost. The note stays until somebody closes it. */
-export function noteLostChange(db: Connection, memberId: Id, kept: unknown, lost: unknown): void {
+const yuan = (value: unknown) => yuanText(Number(value))
+
+const accounts: Record<string, [label: string, text: (value: unknown) => string]> = {
+  balance: ['余额', yuan],
+  points: ['积分', String],
+  total_consume: ['累计消费', yuan],
+}
+
+/** Takes the totals that stay and those that are lost. The note stays until somebody closes it. */
+export function noteLostChange(db: Connection, memberId: Id, kept: Fields, lost: Fields): void {
+  const differences = Object.entries(accounts).flatMap(([column, [label, text]]) => {
+    const [stays, goes] = [kept[column], lost[column]]
+    return stays == null || goes == null || same(stays, goes)
+      ? []
+      : `${label}保留 ${text(stays)}，另一处为 ${text(goes)}`
+  })
+  // Two tills may have booked the same amount.
+  const equal = `两处余额都是 ${yuan(kept.balance)}，可能少记了一笔`
   const { name, phone } = db.prepare('SELECT name, phone FROM members WHERE id = ?').get(memberId)!
-  const balances = `余额保留 ${yuanText(Number(kept))}，另一处为 ${yuanText(Number(lost))}`
-  const reason = `会员「${name || phone}」在两处同时有变动，只保留了一处（${balances}），请按交易记录核对余额和积分`
+  const reason = `会员「${name || phone}」在两处同时有变动，只保留了一处（${differences.join('；') || equal}），请按交易记录核对余额和积分`
   db.prepare('INSERT OR REPLACE INTO sync_config (key, value) VALUES (?, ?)').run(
-    PREFIX + memberId,
+    `${PREFIX}${memberId}:${Date.now()}`,
     JSON.stringify({ reason }),
   )
 }
+
+export const closeLostChange = (db: Connection, key: string) =>
+  db.prepare(`DELETE FROM sync_config WHERE key = ? AND key GLOB '${PREFIX}*'`).run(key)
 
 export const readLostChanges = (db: Connection) =>
   db
@@ -31,6 +50,5 @@ export const readLostChanges = (db: Connection) =>
       dataType: 'member',
       count: 1,
       reason: textOf(readRecord(value).reason),
-      /** The note's key in `sync_config`, by which it is closed. */
       note: String(key),
     }))

@@ -10,9 +10,9 @@ import type { Engine } from './engine'
 import { localizeCloudImages } from './images/cloudImageLocalizer'
 import { Journal, type SyncFailure } from './journal'
 import { log, orLog } from './log'
-import { readLostChanges } from './lostChanges'
+import { closeLostChange, readLostChanges } from './lostChanges'
 import { countPending, processPendingQueue } from './pendingQueue'
-import { readParked } from './pull/parked'
+import { closeParked, readParked } from './pull/parked'
 import { doPull, type PullResult } from './pull/pull'
 import { hasWaiting } from './push/collect'
 import { doPush, type PushResult } from './push/push'
@@ -116,13 +116,20 @@ export class SyncService implements Engine {
 
   /** Those of the latest pull and push, and what waits for a person. */
   getFailures(): SyncFailure[] {
-    const { lastFailures } = this.journal
-    const isTold = (reason: string) => lastFailures.some((failure) => failure.reason === reason)
-    const waiting = orLog('读取待人工处理记录失败:', () => [
-      ...readParked(this.db).filter(({ reason }) => !isTold(reason)),
-      ...readLostChanges(this.db),
-    ])
-    return [...lastFailures, ...(waiting ?? [])]
+    const parked = orLog('读取待人工处理记录失败:', () => readParked(this.db)) ?? []
+    const isToldBetter = ({ isToldBetter, reason }: SyncFailure) =>
+      isToldBetter || parked.some(({ failure }) => failure.reason === reason)
+    return [
+      ...this.journal.lastFailures.filter((failure) => !isToldBetter(failure)),
+      ...parked.flatMap(({ failure, isDone }) => (isDone ? [] : failure)),
+      ...(orLog('读取会员冲突记录失败:', () => readLostChanges(this.db)) ?? []),
+    ]
+  }
+
+  /** Somebody has seen to what it tells. */
+  closeNote(note: string): void {
+    closeParked(this.db, note)
+    closeLostChange(this.db, note)
   }
 
   async pull(dataTypes?: readonly string[] | null): Promise<PullResult> {

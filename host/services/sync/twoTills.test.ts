@@ -75,7 +75,14 @@ async function tillsWithMember() {
   onTestFinished(async () => void (await office.close()))
   const tills = [openTill(office), openTill(office)]
   tills[1].db.exec("UPDATE employees SET username = 'admin2'")
-  office.add('member', { phone: '13800000001', name: '王', balance: 100 })
+  const totals = {
+    balancePrincipal: 100,
+    balanceGift: 0,
+    points: 0,
+    totalConsume: 0,
+    visitCount: 0,
+  }
+  office.add('member', { phone: '13800000001', name: '王', balance: 100, ...totals })
   const synchronise = async (...some: Till[]) => {
     for (const { sync } of some) {
       office.advance(60)
@@ -93,24 +100,65 @@ const lost = ({ sync }: Till) =>
   sync.getFailures().flatMap(({ reason, note }) => (note ? [reason.match(/¥[\d.,]+/g)] : []))
 
 test.each([
-  ['SERVER_WINS', [['¥400.00', '¥150.00']], 400],
-  ['CLIENT_WINS', [['¥150.00', '¥400.00']], 150],
+  ['SERVER_WINS', 50, [['¥400.00', '¥150.00']], 400],
+  ['CLIENT_WINS', 50, [['¥150.00', '¥400.00']], 150],
+  ['SERVER_WINS', 300, [['¥400.00']], 400],
+  ['CLIENT_WINS', 300, [['¥400.00']], 400],
 ])(
-  'of two recharges within a cycle the lost one is named (%s)',
-  async (strategy, named, balance) => {
+  'of two recharges within a cycle the lost one is named (%s, ¥300 and ¥%i)',
+  async (strategy, amount, named, balance) => {
     const { tills, synchronise } = await tillsWithMember()
     const [first, second] = tills
     second.sync.config.set('conflictStrategy', strategy)
     recharge(first, 300)
-    recharge(second, 50)
-    await synchronise(first, second, first, second, first, second)
+    recharge(second, amount)
+    await synchronise(first, second)
     expect(tills.map(lost)).toEqual([[], named])
+    const [{ note }, ...others] = second.sync.getFailures()
+    expect(others).toEqual([])
+    second.sync.closeNote(note!)
+    expect(second.sync.getStatus().hasFailures).toBe(false)
+    await synchronise(first, second, first, second)
+    expect(tills.flatMap(lost)).toEqual([])
     expect(tills.map(({ row }) => row('SELECT balance FROM members'))).toEqual([
       { balance },
       { balance },
     ])
   },
 )
+
+test('a total that the other till comes back to is still its own change', async () => {
+  const { tills, synchronise } = await tillsWithMember()
+  const [first, second] = tills
+  for (const { sync } of tills) sync.config.set('conflictStrategy', 'CLIENT_WINS')
+  recharge(first, 100)
+  await synchronise(first, second)
+  recharge(first, 300)
+  await synchronise(first, second)
+  recharge(second, -300)
+  recharge(first, 50)
+  await synchronise(second, first, first, second)
+  expect(tills.map(({ row }) => row('SELECT balance FROM members'))).toEqual([
+    { balance: 550 },
+    { balance: 550 },
+  ])
+  expect(tills.map(lost)).toEqual([[['¥550.00', '¥200.00']], []])
+})
+
+test('each lost change has its own note, and two that are not of money have none', async () => {
+  const { tills, synchronise } = await tillsWithMember()
+  const [first, second] = tills
+  first.db.exec("UPDATE members SET name = '王芳'")
+  second.db.exec("UPDATE members SET remark = '不吃辣'")
+  await synchronise(first, second, first)
+  expect(tills.flatMap(lost)).toEqual([])
+  for (const amount of [300, 20]) {
+    recharge(first, amount)
+    recharge(second, 50)
+    await synchronise(first, second, first)
+  }
+  expect(tills.flatMap(lost)).toHaveLength(2)
+})
 
 test('one recharge after another loses nothing, also on a bad line', async () => {
   const { office, tills, synchronise } = await tillsWithMember()

@@ -105,7 +105,7 @@ export const takenOff = <Line extends { id: Id; quantity: number }>(
  * order loses is returned, as at its table; what was only added in the cart is not.
  */
 export function refuseTakingOff(
-  { resumedIsPlaced }: CartState,
+  { resumedIsPlaced }: Pick<CartState, 'resumedIsPlaced'>,
   lines: CartLine[],
   left: CartLine[],
   mayTakeOff: (served: boolean) => boolean,

@@ -65,6 +65,18 @@ test.each<[Cells, string[]]>([
   expect(read(cells)).toMatchObject({ dishes: [], errors: [{ row: 2, errors }] })
 })
 
+test('a row whose category does not exist is told before the import', () => {
+  const sheet = [
+    ['菜品名称', '分类名称', '价格'],
+    ['面', '主食', 12],
+    ['茶', '饮料', 5],
+  ]
+  expect(readDishRows(sheet, new Set(['主食']))).toMatchObject({
+    dishes: [{ name: '面' }],
+    errors: [{ row: 3, errors: ['菜品"茶"的分类"饮料"不存在'], dish: { name: '茶' } }],
+  })
+})
+
 test('a row whose first cell is empty or 0 is passed over, but counted', () => {
   expect(readDishRows([['菜品名称'], [], ['', '主食'], [0]])).toEqual({
     success: true,

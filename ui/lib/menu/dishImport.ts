@@ -28,6 +28,8 @@ export interface RefusedRow {
   row: number
   errors: string[]
   data: CellValue[]
+  /** Nothing but its category is missing, which may be there by the time of the import. */
+  dish?: ImportedDish
 }
 
 export interface DishImport {
@@ -88,18 +90,32 @@ function readDish(textIn: (header: string) => string) {
   return { dish, errors }
 }
 
-/** Reads the rows of a filled-in sheet; a row that has faults never stops the others. */
-export function readDishRows([header, ...rows]: CellValue[][]): DishImport {
+const withoutCategory = ({ name, category_name }: ImportedDish) =>
+  `菜品"${name}"的分类"${category_name}"不存在`
+
+/**
+ * Reads the rows of a filled-in sheet; a row that has faults never stops the others. Without the
+ * names of the categories any counts as known.
+ */
+export function readDishRows(
+  [header, ...rows]: CellValue[][],
+  categories?: ReadonlySet<string>,
+): DishImport {
   const places = columnPlaces(header)
   const result: DishImport = { success: true, dishes: [], errors: [], total: rows.length }
   rows.forEach((data, index) => {
     if (!data[0]) return
     const { dish, errors } = readDish((name) => textOf(data[places.get(name) ?? -1]))
-    if (errors.length) result.errors.push({ row: index + 2, errors, data })
-    else result.dishes.push(dish)
+    const row = index + 2
+    if (errors.length) result.errors.push({ row, errors, data })
+    else if (categories?.has(dish.category_name) ?? true) result.dishes.push(dish)
+    else result.errors.push({ row, errors: [withoutCategory(dish)], data, dish })
   })
   return result
 }
+
+export const readCategoryNames = (query: QueryRows) =>
+  readRows<{ id: Id; name: string }>(query, 'SELECT id, name FROM dish_categories ORDER BY id')
 
 const placeOf = (category: Id, name: string) => `${category} ${name}`
 
@@ -108,8 +124,7 @@ const placeOf = (category: Id, name: string) => `${category} ${name}`
  * `known` counts the dishes that stand in their category already and will stand there twice.
  */
 export async function planImport(query: QueryRows, dishes: ImportedDish[], now: string) {
-  const sql = 'SELECT id, name FROM dish_categories ORDER BY id'
-  const categories = await readRows<{ id: Id; name: string }>(query, sql)
+  const categories = await readCategoryNames(query)
   const idByName = new Map(categories.map(({ id, name }) => [name, id]))
   const stored = await readRows<{ category_id: Id; name: string }>(
     query,
@@ -119,10 +134,11 @@ export async function planImport(query: QueryRows, dishes: ImportedDish[], now: 
   let known = 0
   const statements: GuardedStatement[] = []
   const skipped: string[] = []
-  for (const { category_name, ...dish } of dishes) {
+  for (const imported of dishes) {
+    const { category_name, ...dish } = imported
     const category_id = idByName.get(category_name)
     if (category_id === undefined) {
-      skipped.push(`菜品"${dish.name}"的分类"${category_name}"不存在`)
+      skipped.push(withoutCategory(imported))
       continue
     }
     if (taken.has(placeOf(category_id, dish.name))) known++

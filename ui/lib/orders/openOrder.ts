@@ -1,7 +1,6 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
-import { readRow, readRows } from '@/ui/lib/read'
-import { isLiveLineSql } from '@/ui/lib/sql'
+import { readRows } from '@/ui/lib/read'
 import type { CartLine } from './cartLine'
 import { isNotedSql } from './kitchenRecord'
 
@@ -69,13 +68,6 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
 
 export const isUnreturned = (line: StoredLine): boolean =>
   line.status !== 2 && line.is_returned !== 1
-
-export const hasServedLines = async (query: QueryRows, orderId: Id): Promise<boolean> =>
-  !!(await readRow(
-    query,
-    `SELECT 1 FROM order_items WHERE order_id = ? AND serving_status = 1 AND ${isLiveLineSql}`,
-    [orderId],
-  ))
 
 /** Returned lines too. By id, since `created_at` is UTC in some rows and local in others. */
 export const readOrderLines = (query: QueryRows, orderNo: string) =>

@@ -60,7 +60,7 @@ async function deleteFree(dishes: DishRow[], failure: string) {
 }
 
 const comesAgain = (dishes: DishRow[]) =>
-  dishes.some(hasComeDown) ? '\n总部下发的菜品可能随同步重新出现，不再售卖请改为沽清。' : ''
+  dishes.some(hasComeDown) ? '\n若是总部下发的菜品，可能随同步重新出现，不再售卖请改为沽清。' : ''
 
 export async function deleteDish(dish: DishRow): Promise<boolean> {
   if (!(await checkPermission('dish_delete'))) return false

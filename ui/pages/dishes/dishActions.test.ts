@@ -176,4 +176,7 @@ test('an import takes the last category of a name, and skips rows without one', 
   expect(await runDishImport({}, sheet.dishes)).toBe(false)
   expect(told.at(-1)).toContain('1 条数据中有 1 条的菜品已经存在')
   expect(dishes()).toHaveLength(5)
+
+  expect(await runDishImport({}, sheet.dishes.slice(1))).toBe(false)
+  expect(told.at(-1)).toBe('导入失败：菜品"茶"的分类"饮料"不存在')
 })

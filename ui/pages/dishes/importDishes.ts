@@ -38,7 +38,7 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
   const { statements, skipped, known } = plan
   if (!statements.length) {
     listSkipped(skipped)
-    return false
+    return fail('导入失败：', named(skipped).join('；'))
   }
   const question = `${statements.length} 条数据中有 ${known} 条的菜品已经存在（分类和名称相同），导入后会重复。仍要全部导入吗？`
   if (known && !(await confirmAction(question, { title: '重名提示', confirm: '仍要导入' }))) {

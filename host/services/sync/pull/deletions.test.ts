@@ -102,3 +102,35 @@ test.each([
   await deleteDish()
   expect(told()).toEqual([])
 })
+
+test('a dish that is sold out already needs nobody', async () => {
+  const { db, sync, deleteDish } = await tillWithDish()
+  db.exec('DELETE FROM combo_packages; UPDATE dishes SET status = 0, stock = 3')
+  await deleteDish()
+  expect(sync.getStatus().hasFailures).toBe(false)
+  db.exec('UPDATE dishes SET stock = 2')
+  await sync.push()
+  expect(sync.getStatus().hasFailures).toBe(false)
+})
+
+test.each([
+  ['dish', 'a dish that was sold here', 'UPDATE dishes SET stock = 3'],
+  [
+    'member',
+    'a member with orders',
+    "INSERT INTO orders (order_no, member_id) SELECT 'A1', id FROM members",
+  ],
+])('%s: %s can only be seen to', async (type, _, work) => {
+  const { db, sync, pullRows, marks } = await tillAndOffice()
+  await pullRows({ [type]: [{ id: BIG, name: '王', phone: '138', price: 1 }] })
+  db.exec(work)
+  await pullRows({}, { [type]: [BIG] })
+  const [{ note }, ...others] = sync.getFailures()
+  expect(others).toEqual([])
+  sync.closeNote(note!)
+  expect(sync.getStatus().hasFailures).toBe(false)
+  // The overlap brings the deletion again.
+  await pullRows({}, { [type]: [BIG] })
+  expect(sync.getStatus().hasFailures).toBe(false)
+  expect(marks(`${type}${type === 'dish' ? 'es' : 's'}`)).toEqual([-2])
+})

@@ -72,12 +72,12 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
     log.warn(`云端删除遇本地脏行，保留并标记冲突: ${table} id=${id}`)
     return park(UNSENT)
   }
-  dropNote(db, type, id)
   try {
     const { halted, changes } = db.transaction(() => ({
       halted: type === 'dish' ? takeOutOfCombos(db, id) : [],
       changes: db.prepare(`DELETE FROM ${table} WHERE ${MEANT}`).run(id, id).changes,
     }))
+    dropNote(db, type, id)
     for (const name of halted) {
       const reason = `套餐「${name}」有菜品已被云端删除，已停用，请调整后再启用`
       journal.recordFailure('pull', 'combo_package', 1, reason)
@@ -85,7 +85,9 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
     return changes
   } catch (error) {
     log.warn(`删除单行受阻 ${table} id=${id}:`, messageOf(error))
-    return park(`删除受阻（本机仍有引用），已标记冲突待人工处理: ${messageOf(error)}`)
+    const reason = `删除受阻（本机仍有引用），已标记冲突待人工处理: ${messageOf(error)}`
+    if (note?.reason !== reason) dropNote(db, type, id)
+    return park(reason)
   }
 }
 

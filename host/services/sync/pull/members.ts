@@ -64,8 +64,8 @@ function withoutKey(id: unknown, { phone }: Fields): false {
   return false
 }
 
-const balanceOf = (db: Connection, id: Id) =>
-  db.prepare('SELECT balance FROM members WHERE id = ?').get(id)?.balance
+const memberWith = (db: Connection, id: Id) =>
+  db.prepare('SELECT * FROM members WHERE id = ?').get(id)!
 
 /** By phone; a member whose number has changed, by the cloud id if only one row has it. */
 function findMember(target: Target, { data, cloudId }: Change) {
@@ -94,7 +94,7 @@ function applyMember(target: Target, change: Change): boolean {
     const { agreed, config } = run.engine
     // The till's own totals go up next, over those of the other till.
     if (agreed.isChangedElsewhere(table, row.id, funds) ?? !config.unseenPush)
-      noteLostChange(target.db, row.id, balanceOf(target.db, row.id), data.balance)
+      noteLostChange(target.db, row.id, memberWith(target.db, row.id), funds)
   }
   if (row) {
     const fields = isClean(row)
@@ -124,7 +124,7 @@ export async function settleOvertaken({
 }: PullRun): Promise<void> {
   const { db, config } = engine
   function settle({ row, change }: PullRun['overtaken'][number]) {
-    const balance = balanceOf(db, row.id)
+    const { balance } = memberWith(db, row.id)
     const fields = { ...whenPresent(change.data, MEMBER_FIELDS), ...syncedMark(change) }
     updateRow({ db, table: 'members' }, row, fields)
     // A new member's ledger waits for a cycle longer than its balance.

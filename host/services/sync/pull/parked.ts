@@ -65,16 +65,26 @@ export const parkDeletedDishes = (db: Connection) =>
     )
     .run()
 
-/** For each row that still waits for a person. */
+/** Somebody has seen to a row that has to stay. The note is still what keeps it from going up. */
+export const closeParked = (db: Connection, key: string) =>
+  db
+    .prepare(
+      `UPDATE sync_config SET value = json_set(value, '$.isClosed', json('true'))
+       WHERE key = ? AND key GLOB 'parked:*'`,
+    )
+    .run(key)
+
+/** For each row that waits, or has waited, for a person. */
 export function readParked(db: Connection) {
   const notes = db.prepare("SELECT key, value FROM sync_config WHERE key GLOB 'parked:*'").all()
   return notes.flatMap(({ key, value }) => {
     const [, dataType, id] = String(key).split(':')
     const row = isTypeOf(TYPE_TO_TABLE_PULL, dataType) && findMeant(db, dataType, id)
-    const { reason, state } = readRecord(value)
+    const { reason, state, isClosed } = readRecord(value)
     if (!row || state !== stateOf(row)) return []
-    return [
-      { direction: 'pull' as const, dataType, count: 1, reason: withName(row, textOf(reason)) },
-    ]
+    const failure = { direction: 'pull' as const, dataType, count: 1, note: String(key) }
+    // A dish that is sold out already is left alone.
+    const isDone = !!isClosed || (dataType === 'dish' && row.status === 0)
+    return { isDone, failure: { ...failure, reason: withName(row, textOf(reason)) } }
   })
 }

@@ -41,6 +41,8 @@ async function post(engine: Engine, part: Collected, token: string): Promise<Out
       [...part].map(([type, sent]) => [type, sent.map(({ frame }) => frame)]),
     ),
   }
+  for (const { row } of part.get('member') ?? [])
+    if (row) engine.agreed.rememberSent('members', row.id!, row)
   const path = `/api/sync/push?${storeQuery(config)}`
   let isRepeated = false
   const onRetry = () => void (isRepeated = true)
@@ -75,9 +77,6 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
   if ([...collected.keys()].some((type) => isTypeOf(TYPE_TO_TABLE_PULL, type)))
     config.set('unseenPush', String(Date.now()))
 
-  for (const { row } of collected.get('member') ?? [])
-    if (row) engine.agreed.rememberSent('members', row.id!, row)
-
   const isSearching = engine.unexplainedPushes >= 2
   const parts = isSearching ? halves(collected) : [collected]
   const settled: Outcome[] = []
@@ -89,8 +88,9 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
       parts.unshift(...halves(part))
       continue
     }
-    const { failCount, conflicts } = outcome
+    const { failCount, conflicts, inDoubt } = outcome
     if (failCount > 0) journal.recordFailure('push', '-', failCount, '服务端处理失败')
+    if (!inDoubt) journal.markToldBetter('-', '服务端处理失败')
     handleConflicts(engine, conflicts)
     await settle(engine, part, outcome, isBehind)
     settled.push(outcome)

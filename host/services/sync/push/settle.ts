@@ -3,6 +3,7 @@ import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
+import { same } from '@/host/services/sync/agreedFields'
 import {
   isTypeOf,
   TYPE_TO_TABLE_PULL,
@@ -20,6 +21,7 @@ import {
   idsOf,
   isOwnershipRefusal,
   isRefusal,
+  wordsOf,
   type Conflict,
   type Outcome,
 } from './conflicts'
@@ -84,20 +86,28 @@ type Doubt = Pick<Outcome, 'inDoubt' | 'isRepeated'> & { isBehind: boolean }
 
 /** Notes the members of whom this conflict costs one of two changes. */
 function noteLostMembers(
-  { db, agreed }: Engine,
+  { db, agreed, journal }: Engine,
   conflict: Conflict,
   sent: Outgoing[],
   { isBehind, isRepeated }: Doubt,
 ): void {
-  const held = convertKeys(readRecord(conflict.serverData), camelToSnake)
+  const served = convertKeys(readRecord(conflict.serverData), camelToSnake)
+  const held = whenPresent(served, FUNDS_FIELDS)
   for (const { row } of namedBy([conflict], sent)) {
     const id = row!.id as Id
-    const own = db.prepare('SELECT balance, local_modified FROM members WHERE id = ?').get(id)
+    const own = db.prepare('SELECT * FROM members WHERE id = ?').get(id)
     if (!own) continue
-    const isForeign = agreed.isChangedElsewhere('members', id, whenPresent(held, FUNDS_FIELDS))
-    if (own.local_modified === 0) {
-      if (isForeign || !isRepeated) noteLostChange(db, id, held.balance, own.balance)
-    } else if (isForeign && isBehind) noteLostChange(db, id, own.balance, held.balance)
+    const differs = Object.entries(held).some(([name, value]) => !same(own[name], value))
+    if (!isRepeated) agreed.takeBack('members', id)
+    const isForeign = agreed.isChangedElsewhere('members', id, held) ?? (differs || !isBehind)
+    const isOverruled = own.local_modified === 0
+    if (isForeign || (isOverruled && differs)) {
+      const [kept, lost] = isOverruled ? [held, own] : [own, held]
+      noteLostChange(db, id, kept, lost)
+      journal.markToldBetter('member', wordsOf(conflict))
+    }
+    // The next pull brings it again.
+    agreed.rememberSent('members', id, held)
   }
 }
 

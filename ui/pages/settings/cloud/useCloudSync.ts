@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { Events } from '@/host/bridge/events'
-import { act, refuse, succeed } from '@/ui/core/actions'
+import { fail, refuse, succeed } from '@/ui/core/actions'
+import { confirmAction } from '@/ui/core/dialogs'
 import { useHostEvent } from '@/ui/core/events'
 import { useLoad } from '@/ui/core/loading'
 import { setDeviceNo } from '@/ui/core/orderNo'
@@ -104,13 +105,12 @@ export function useCloudSync() {
     }
   })
 
-  const closeNote = (note: string) =>
-    act({
-      question: { text: '确认已核对并处理？关闭后不再提示' },
-      write: { sql: 'DELETE FROM sync_config WHERE key = ?', params: [note] },
-      failure: '操作失败：',
-      reload: failures.load,
-    })
+  async function closeNote(note: string) {
+    if (!(await confirmAction('确认已核对并处理？关闭后不再提示'))) return
+    const reply = await sync.closeNote(note)
+    if (!reply.success) fail('操作失败：', reply.message)
+    await failures.load()
+  }
 
   return {
     form,
