@@ -206,6 +206,15 @@ const history = {
     INSERT INTO stock_adjustments
         (dish_id, dish_name, adjust_type, before_stock, adjust_amount, after_stock, reason)
       VALUES (1, '牛肉', 'sale', 5, -2.5, 2.5, '销售-订单N1')`,
+  '069_orders_was_placed': `
+    INSERT INTO orders (id, order_no, status, customer_no) VALUES
+      (21, 'held', 'pending', NULL), (22, 'called', 'pending', 'A001'), (23, 'cooked', 'pending', ''),
+      (24, 'served', 'pending', NULL), (25, 'awaited', 'pending', NULL);
+    INSERT INTO order_items (id, order_id, order_no, price, quantity, kitchen_printed, serving_status)
+      VALUES (21, 21, 'held', 1, 1, 0, 0), (23, 23, 'cooked', 1, 1, 1, 0),
+        (24, 24, 'served', 1, 1, 0, 1), (25, 25, 'awaited', 1, 1, 0, 0);
+    INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_dish', '25', '');
+    UPDATE orders SET local_modified = -1, sync_status = 'synced' WHERE id > 20`,
 }
 
 const oldStore = openConnection(':memory:')
@@ -258,7 +267,7 @@ test.each<[what: string, sql: string, expected: SqlValue[][]]>([
   ],
   [
     'only real group marks leave the column of the combo',
-    'SELECT combo_id, combo_group_id FROM order_items WHERE id > 9',
+    'SELECT combo_id, combo_group_id FROM order_items WHERE id BETWEEN 10 AND 12',
     [
       [null, 'combo_1700'],
       ['comboX1700', null],
@@ -343,6 +352,16 @@ test.each<[what: string, sql: string, expected: SqlValue[][]]>([
     'an order has each configured fee once',
     'SELECT id FROM order_additional_fees',
     [[5], [6], [8]],
+  ],
+  [
+    'held orders that were placed before are known as such, on this till alone',
+    'SELECT order_no, local_modified FROM orders WHERE was_placed = 1',
+    [
+      ['called', 0],
+      ['cooked', 0],
+      ['served', 0],
+      ['awaited', 0],
+    ],
   ],
   [
     'refunds of the ledger are told apart',

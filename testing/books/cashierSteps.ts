@@ -125,12 +125,12 @@ async function payCart(store: Store, cashier: Cashier) {
 }
 
 const storeCart = (
-  { dice, sharesReductions }: Store,
+  { dice }: Store,
   cashier: Cashier,
   button: 'placeOrder' | 'holdOrder',
 ): Dialog => ({
   async confirm() {
-    if (sharesReductions && dice.chance(0.1)) await cashier.toggleFreeOrder()
+    if (dice.chance(0.15)) await cashier.toggleFreeOrder()
     await useOpenOrders(cashier, () => {})[button]()
     return !cashier.cart.cartItems.length
   },

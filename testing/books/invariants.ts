@@ -8,6 +8,7 @@ import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import type { StoredMoney } from '@/ui/lib/members/balance'
 import { newestLedgerRowsSql, type LedgerRow } from '@/ui/lib/members/ledger'
+import { hasCombo } from '@/ui/lib/orders/cartLine'
 import { readFeeConfigs } from '@/ui/lib/orders/fees'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { priceCart } from '@/ui/lib/pricing/priceCart'
@@ -117,11 +118,19 @@ async function tablesAskWhatTheCashierAsks({ rows, sharesReductions }: Store) {
       toFen(final_amount) - toFen(priceCart(cart, rules).finalAmount)
     const what = `what order ${order_no} costs at ${final_amount}, beyond the price`
     expect(Math.abs(beyond(cart)), `${what} when it is taken back`).toBeLessThanOrEqual(ROUNDING)
-    const difference = beyond({ ...cart, toldReduction: null })
+    const difference = beyond({ ...cart, told: null })
     expect(
       sharesReductions ? difference : Math.abs(difference),
       `${what} of its dishes in a new cart`,
     ).toBeLessThanOrEqual(ROUNDING)
+
+    const { cartItems: lines } = cart
+    // With its combo an order loses what had kept the fees away.
+    if (hasCombo(lines)) continue
+    for (const line of lines) {
+      const less = { ...cart, cartItems: lines.filter((each) => each !== line) }
+      expect(-beyond(less), `${what}, without ${line.name}`).toBeLessThanOrEqual(ROUNDING)
+    }
   }
 }
 

@@ -18,8 +18,9 @@ const inDoubt = new Map<string, KnownDishes>()
 
 /** The entry that a return at the table leaves, for dishes that the till takes off a placed order. */
 async function logReturn(orderNo: string, taken: LinePart[]): Promise<GuardedStatement[]> {
-  if (!taken.length || !isPlaced(await readOrder(dbQuery, orderNo))) return []
-  const dishes = taken.map(({ line, quantity }) => dishText(line, quantity)).join('、')
+  const ordered = taken.filter(({ line }) => !line.is_held)
+  if (!ordered.length || !isPlaced(await readOrder(dbQuery, orderNo))) return []
+  const dishes = ordered.map(({ line, quantity }) => dishText(line, quantity)).join('、')
   const content = `订单 ${orderNo} 退菜：${dishes}，原因：收银台修改了订单`
   return [logStatement({ module: '桌台管理', action: '退菜', content })]
 }

@@ -67,6 +67,7 @@ import { up as up065 } from './065_weigh_decimal'
 import { up as up066 } from './066_member_delete_manager_backfill'
 import { up as up067 } from './067_unfinished_work'
 import { up as up068 } from './068_order_items_paid_amount'
+import { up as up069 } from './069_orders_was_placed'
 
 export type Migration = readonly [name: string, up: (db: Connection) => void]
 
@@ -140,4 +141,5 @@ export const migrations: readonly Migration[] = [
   ['066_member_delete_manager_backfill', up066],
   ['067_unfinished_work', up067],
   ['068_order_items_paid_amount', up068],
+  ['069_orders_was_placed', up069],
 ]

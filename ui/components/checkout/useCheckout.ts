@@ -22,7 +22,7 @@ import type { AppliedDeposit, OnlinePayment, SaleMember } from '@/ui/lib/checkou
 import { readCheckoutSettings, type CheckoutSettings } from '@/ui/lib/checkout/settings'
 import { readCouponTemplate } from '@/ui/lib/members/coupons'
 import { rereadAccount } from '@/ui/lib/members/members'
-import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
+import { orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import type { PayMethod } from '@/ui/lib/payMethods'
 import { orderNoTaken } from '@/ui/lib/plainReason'
@@ -224,8 +224,8 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       })
       const isNewPayment = !paymentSent
       paymentSent = !!paid.value
-      const ticket = noteKitchenTicket(orderNo, remark.value.trim())
-      if ((await storeOrderOnce(order, [...statements, ticket])) === 'found') {
+      const dishes = orderAllDishes(orderNo, remark.value.trim())
+      if ((await storeOrderOnce(order, [...statements, ...dishes])) === 'found') {
         ElMessage.warning('本单此前已入账，请勿重复收款')
         if (isNewPayment && paid.value) tellUnbooked(paid.value)
       }

@@ -60,7 +60,7 @@ export async function bringNotice({ title, lines = [], orderNo }: NoticeRequest)
       { printer, printType: 'kitchen', contentType: 'notice', orderNo, tableNo },
       () => dispatchPrint({ printer, printType: 'notice', html: noticeHtml(notice), notice }),
     )
-    log.debug(`厨房通知单：${title}, 成功: ${success}`)
+    if (success) log.debug(`厨房通知单已打印：${title}`)
     return success
   } catch (error) {
     console.error('厨房通知单打印失败:', error)

@@ -7,7 +7,7 @@ import { announceTables } from '@/ui/core/tableChanges'
 import { isKitchenPrinterSql } from '@/ui/lib/orders/kitchenRecord'
 import { isUnreturned, readOrderLines, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
-import { dishText, generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
+import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import {
   forgetDishes,
   markReceived,
@@ -16,7 +16,6 @@ import {
   type MissedTicket,
 } from '@/ui/lib/printing/missedTickets'
 import { marksFor } from '@/ui/lib/sql'
-import { servingState } from '@/ui/lib/tables/tableOrders'
 import {
   buildPrintOrderData,
   getTableNumberByOrderNo,
@@ -114,17 +113,6 @@ async function tellOfIdlePrinters(orderNo: string) {
   const message = `${await guestsOfOrder(orderNo)} 的菜品没有送到后厨：${idlePrinters}。请口头通知后厨，并到「打印管理」启用打印机`
   // It goes by itself, since they may be off for the whole evening.
   ElMessage.warning({ message, duration: 10_000, showClose: true })
-}
-
-/** What the staff are to know of dishes that were only held, and that nobody cooks yet. */
-export async function describeHeldDishes(lines: StoredLine[]): Promise<string[]> {
-  const held = lines.filter(
-    (line) => servingState(line) === 'waiting' && !line.kitchen_printed && !line.awaits_ticket,
-  )
-  // Where there is no printer, no dish is ever marked.
-  if (!held.length || !(await getKitchenPrinter())) return []
-  const dishes = held.map((line) => dishText(line, line.quantity)).join('、')
-  return [`尚未下单，后厨还没有做：${dishes}。请到 收银台 → 取单 → 下单`]
 }
 
 /** The kitchen knows of these dishes, by paper or by word, and is not to cook them again. */

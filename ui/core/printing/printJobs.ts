@@ -3,7 +3,8 @@ import type { PrintJob } from '@/host/services/printing/printJob'
 import { createLogger } from '@/ui/core/log'
 import type { Printer } from './printSetup'
 
-const log = createLogger('Print')
+const kitchenLog = createLogger('KitchenPrint')
+const otherLog = createLogger('Print')
 
 type Job = { printer: Printer } & Omit<PrintJob, 'printerId'>
 
@@ -23,14 +24,23 @@ interface HistoryEntry {
   orderNo?: string | null
   tableNo?: string | null
   paperSize?: string
+  /** Which print the log speaks of. */
+  job?: '打印清单'
 }
 
 type PrintReply = { success: boolean; error?: string }
 
 /** Prints one copy and keeps its outcome in the print history, which never stops the print. */
-export async function printWithHistory(entry: HistoryEntry, print: () => Promise<PrintReply>) {
+export async function printWithHistory(
+  entry: HistoryEntry,
+  print: () => Promise<PrintReply>,
+  copy = '1/1',
+) {
   const startedAt = Date.now()
   const { printer } = entry
+  const isForKitchen = entry.printType === 'kitchen'
+  const log = isForKitchen ? kitchenLog : otherLog
+  const job = isForKitchen ? '厨房打印' : (entry.job ?? '打印')
   const created = await window.mensaro.print
     .addHistory({
       printer_id: printer.id,
@@ -45,8 +55,11 @@ export async function printWithHistory(entry: HistoryEntry, print: () => Promise
       copies: 1,
     })
     .catch((error: unknown) => ({ success: false as const, error }))
-  if (created.success) log.debug('[打印] 历史记录已创建, ID:', created.data.id)
-  else console.error('[打印] 创建历史记录失败:', created.error)
+  if (created.success) {
+    log.debug(`[${job}] 历史记录已创建, ID: ${created.data.id}, 份数: ${copy}`)
+  } else {
+    console.error(`[${job}] 创建历史记录失败:`, created.error)
+  }
 
   const reply = await print()
   if (created.success) {
@@ -58,7 +71,7 @@ export async function printWithHistory(entry: HistoryEntry, print: () => Promise
         duration: Date.now() - startedAt,
       })
       .catch((error: unknown) => ({ success: false as const, error }))
-    if (!updated.success) console.error('[打印] 更新历史记录失败:', updated.error)
+    if (!updated.success) console.error(`[${job}] 更新历史记录失败:`, updated.error)
   }
   return reply
 }
@@ -71,7 +84,7 @@ export async function printCopies(
 ): Promise<PrintReply> {
   let result: PrintReply = { success: false }
   for (let copy = 1; copy <= copies; copy++) {
-    const reply = await printWithHistory(entry, print)
+    const reply = await printWithHistory(entry, print, `${copy}/${copies}`)
     if (reply.success || !result.success) result = reply
   }
   return result

@@ -35,7 +35,7 @@ const log = createLogger('Print')
 export async function printReceiptCopies(
   order: OrderToPrint,
   lines: PrintedLine[],
-  wanted?: number,
+  { copies: wanted, job }: { copies?: number; job?: '打印清单' } = {},
 ) {
   const printer = await getActivePrinter('cashier')
   if (!printer) {
@@ -59,7 +59,7 @@ export async function printReceiptCopies(
   })
   const result = await printCopies(
     copies,
-    { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo },
+    { printer, printType: 'receipt', contentType: 'order', orderNo, tableNo, job },
     () => dispatchPrint({ printer, printType: 'receipt', html, orderData }),
   )
   return { ...result, copies }

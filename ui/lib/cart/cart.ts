@@ -24,8 +24,6 @@ export interface CartState extends PricedCart {
   resumedCustomerNo: string | null
   resumedIsPlaced: boolean
   resumedFace: OrderFace | null
-  /** Nobody has decided anew whether the order is free, so its new dishes are not. */
-  isFreeAsTaken: boolean
 }
 
 /** An open order on its way back into the cart. */
@@ -61,10 +59,12 @@ export const isLeftOver = (cart: CartState): boolean =>
 /** A line without its stored order: neither printed nor served. */
 export function asNewLine(line: CartLine): CartLine {
   const fresh = { ...line }
+  delete fresh.as_free
   delete fresh.order_item_id
   delete fresh.ordered_quantity
   delete fresh.serving_status
   delete fresh.kitchen_printed
+  delete fresh.is_held
   return fresh
 }
 
@@ -99,7 +99,7 @@ export const emptyCart = (): CartState => ({
   resumedIsPlaced: false,
   resumedFace: null,
   keptAmounts: null,
-  toldReduction: null,
+  told: null,
   frozenFees: [],
 })
 

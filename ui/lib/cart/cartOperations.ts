@@ -113,11 +113,11 @@ export function refuseTakingOff(
   const ordered = lines.flatMap(({ order_item_id: id, quantity, ordered_quantity, ...line }) => {
     if (id == null) return []
     const known = Math.min(quantity, ordered_quantity ?? quantity)
-    return { id, quantity: known, isServed: line.serving_status === 1 }
+    return { id, quantity: known, isServed: line.serving_status === 1, isHeld: line.is_held === 1 }
   })
   const taken = takenOff(ordered, left)
   if (taken.some(({ line }) => line.isServed) && !mayTakeOff(true)) return needsServedRight
-  const isReturn = resumedIsPlaced && taken.some(({ line }) => !line.isServed)
+  const isReturn = resumedIsPlaced && taken.some(({ line }) => !line.isServed && !line.isHeld)
   return isReturn && !mayTakeOff(false) ? needsReturnRight : null
 }
 
@@ -134,7 +134,7 @@ function orderMore(cart: CartState, line: CartLine, quantity: number) {
 
 /**
  * Sets a line's quantity, or says why not. Less of a dish is as grave as removing it, and more of a
- * gift as giving one.
+ * gift as giving one; more of a dish that was free with its order is paid for.
  */
 export function setQuantity(
   cart: CartState,
@@ -146,13 +146,16 @@ export function setQuantity(
   if (!(quantity > 0)) return null
   const refusal = refuseTakingOff(cart, [line], [{ ...line, quantity }], may.takeOff)
   if (refusal) return refusal
-  if (line.is_gift && quantity > line.quantity && !may.give) return needsGiftRight
+  const isFree = cart.isFreeAsTaken && !!line.as_free && !line.as_free.is_gift
+  if (line.is_gift && !isFree && quantity > line.quantity && !may.give) return needsGiftRight
   const isUnderWay =
-    line.order_item_id != null && (cart.resumedIsPlaced || line.serving_status === 1)
+    line.order_item_id != null &&
+    ((cart.resumedIsPlaced && !line.is_held) || line.serving_status === 1)
   // Neither a new weight nor what was taken off by mistake is another portion.
   const known = Math.max(line.quantity, line.ordered_quantity ?? 0)
-  const more = isUnderWay && !line.is_weight ? Math.max(0, quantity - known) : 0
-  if (more > 0) orderMore(cart, line, more)
+  const isApart = isFree || (isUnderWay && !line.is_weight)
+  const more = isApart ? roundQuantity(Math.max(0, quantity - known)) : 0
+  if (more > 0) orderMore(cart, isFree ? { ...line, is_gift: 0 } : line, more)
   line.quantity = roundQuantity(quantity - more)
   return null
 }

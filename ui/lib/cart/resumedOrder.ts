@@ -43,6 +43,7 @@ const toCartLine = (line: StoredLine): CartLine => ({
   ordered_quantity: line.quantity,
   serving_status: line.serving_status,
   kitchen_printed: line.kitchen_printed ?? 0,
+  is_held: line.is_held,
   is_weight: line.is_weight ?? 0,
   unit: line.unit ?? '份',
 })

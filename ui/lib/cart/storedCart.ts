@@ -3,7 +3,7 @@ import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { memberRate } from '@/ui/lib/members/members'
-import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
+import { noteKitchenTicket, notePlaced, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import {
   buildCartItemStatements,
   takenMessage,
@@ -15,7 +15,6 @@ import {
   hasKeptPrice,
   priceCart,
   pricedCartKey,
-  reductionAsTold,
   type CartPrice,
   type PricingRules,
 } from '@/ui/lib/pricing/priceCart'
@@ -31,6 +30,7 @@ import {
 } from '@/ui/lib/sql'
 import { markTableOccupiedStatement, releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, endWithLastDish, type CartState, type ResumedOrder } from './cart'
+import { followFreeOrder } from './freeOrder'
 import { orderFace } from './orderFace'
 
 /** Why the cart can't be placed or paid yet, or null. */
@@ -91,7 +91,6 @@ function orderColumns(order: StoredCart, price: CartPrice, status: string): SqlR
     final_amount: roundTo(price.finalAmount),
     pay_method: cart.isFreeOrder ? 'free' : null,
     status,
-    is_suspended: Number(status === 'pending' && cart.resumedIsPlaced),
     order_time: cart.orderTime ?? order.now,
     updated_at: order.now,
   }
@@ -146,13 +145,15 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'confirmed', takenMessage),
   ...takeCustomerNo(order),
   ...(order.cart.currentTable ? [markTableOccupiedStatement(order.cart.currentTable.id)] : []),
-  noteKitchenTicket(order.orderNo),
+  ...orderAllDishes(order.orderNo),
 ]
 
-/** Of an order that was placed, the kitchen hears also when it is held. */
+/** Of an order that was placed, the kitchen hears also when it is held again. */
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表'),
-  ...(order.cart.resumedIsPlaced ? [noteKitchenTicket(order.orderNo)] : []),
+  ...(order.cart.resumedIsPlaced
+    ? [notePlaced(order.orderNo), noteKitchenTicket(order.orderNo)]
+    : []),
 ]
 
 /** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */
@@ -213,5 +214,14 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
   if (order.storedAmounts) {
     cart.keptAmounts = { ...order.storedAmounts, pricedCart: pricedCartKey(cart) }
   }
-  if (order.reduction) cart.toldReduction = reductionAsTold(cart, order.reduction)
+  if (order.reduction) {
+    const { currentMember, discountRate, orderTime } = cart
+    const cartItems = order.items.map((line) => ({ ...line }))
+    // Frozen, it costs the live price no watching.
+    cart.told = Object.freeze({
+      reduction: order.reduction,
+      order: { cartItems, currentMember, discountRate, orderTime },
+    })
+  }
+  followFreeOrder(cart)
 }

@@ -24,7 +24,6 @@ const paidColumns = (sale: Sale): SqlRow => ({
   received_amount: roundTo(sale.finalReceived),
   change_amount: roundTo(sale.finalChange),
   status: 'completed',
-  is_suspended: 0,
   pay_time: sale.now,
   points_earned: presentMember(sale)?.earnedPoints ?? 0,
   points_deduction_amount: roundTo(sale.pointsDeduction?.amount),

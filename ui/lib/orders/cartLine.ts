@@ -32,13 +32,20 @@ export interface CartLine {
   combo_allow_marketing: 0 | 1 | null
   /** The full-gift activity that added this line. */
   full_gift_activity_id: Id | null
-  /** The four below stand only on lines of an order that was taken back. */
+  /** The six below stand only on lines of an order that was taken back. */
   order_item_id?: Id
   /** What the order has of it, however much is left in the cart. */
   ordered_quantity?: number
   serving_status?: number
   kitchen_printed?: number
+  /** It was only held, though its order counts as placed. */
+  is_held?: number
+  /** How it lay in its free order, before dishes joined that are paid for. */
+  as_free?: Pick<CartLine, 'is_gift' | 'full_gift_activity_id'>
 }
+
+/** What makes a gift of a dish whose free order is joined by dishes that are paid for. */
+export const givenAway = { is_gift: 1, full_gift_activity_id: null } as const
 
 export const hasCombo = (lines: { combo_id?: Id | null }[]): boolean =>
   lines.some((line) => line.combo_id != null)

@@ -134,7 +134,10 @@ export async function computeOrderAdditionalFees(
   return chargeFees(feeRules(configs, basis.orderType, stored.filter(isFrozen)), basis)
 }
 
-/** Writes an order's fees; a configuration's row keeps the rate with which it was first written. */
+/**
+ * Writes an order's fees; a configuration's row keeps the rate with which it was first written, but
+ * for one that the guests are spared from now on.
+ */
 export function buildFeeUpsertSqls({
   orderIdSql,
   orderIdParams = [],
@@ -155,7 +158,8 @@ export function buildFeeUpsertSqls({
               ? ''
               : `
           ON CONFLICT (order_no, fee_config_id)
-          DO UPDATE SET amount = excluded.amount, base_amount = excluded.base_amount`
+          DO UPDATE SET amount = excluded.amount, base_amount = excluded.base_amount,
+            config_amount = IIF(excluded.config_amount = 0, 0, config_amount)`
           }`,
     params: [
       ...orderIdParams,

@@ -5,6 +5,10 @@ import { insertInto, isUnreturnedSql, newestIdOf } from '@/ui/lib/sql'
 /** The condition on `order_items` for what the kitchen is to cook and has not received. */
 export const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND ${isUnreturnedSql}`
 
+/** Of a line of `order_items` by the name of `oi`: it was only held when others were ordered. */
+export const isHeldSql = `COALESCE(oi.kitchen_printed, 0) = 0 AND EXISTS (
+  SELECT 1 FROM unfinished_work WHERE kind = 'held_dish' AND key = CAST(oi.id AS TEXT))`
+
 /**
  * For every transaction that sends an order's dishes to the kitchen, with what it is to heed for all
  * of them. Each has its own record, by the id of its line, and so may move to another order. Without
@@ -15,22 +19,40 @@ export const noteKitchenTicket = (orderNo: string, remark?: string) =>
     'unfinished_work',
     { kind: 'kitchen_dish', key: { sql: 'id' }, note: remark || null, begun_at: localNow() },
     {
-      sql: `FROM order_items WHERE order_no = ? AND ${isLackingSql}
+      sql: `FROM order_items AS oi WHERE order_no = ? AND ${isLackingSql} AND NOT (${isHeldSql})
               AND EXISTS (SELECT 1 FROM printers WHERE status = 1 AND ${isKitchenPrinterSql})
             ON CONFLICT (kind, key) DO UPDATE SET note = COALESCE(excluded.note, note)`,
       params: [orderNo],
     },
   )
 
-/** A held order that gets dishes which were ordered counts as placed from then on. */
+/** The same for all that is on the bill, also what was only held. */
+export const orderAllDishes = (orderNo: string, remark?: string) => [
+  {
+    sql: `DELETE FROM unfinished_work WHERE kind = 'held_dish'
+            AND key IN (SELECT CAST(id AS TEXT) FROM order_items WHERE order_no = ?)`,
+    params: [orderNo],
+  },
+  noteKitchenTicket(orderNo, remark),
+]
+
+/** For an order that was never placed, when its dishes and some that were ordered come together. */
+export const noteHeldDishes = (orderNo: string) =>
+  insertInto(
+    'unfinished_work',
+    { kind: 'held_dish', key: { sql: 'id' }, begun_at: localNow() },
+    {
+      sql: `FROM order_items WHERE order_no = ? AND ${isLackingSql}
+            ON CONFLICT (kind, key) DO NOTHING`,
+      params: [orderNo],
+    },
+  )
+
+/** It stays so, also when the order is held again. */
 export const notePlaced = (orderNo: string) => ({
-  sql: `UPDATE orders SET is_suspended = 1 WHERE order_no = ? AND status = 'pending'`,
+  sql: 'UPDATE orders SET was_placed = 1 WHERE order_no = ?',
   params: [orderNo],
 })
-
-/** Of a line of `order_items` by the name of `oi`: whether its ticket may still come out. */
-export const isNotedSql = `EXISTS (SELECT 1 FROM unfinished_work
-  WHERE kind = 'kitchen_dish' AND key = CAST(oi.id AS TEXT))`
 
 /** For a part of a line that has just become a line of its own. */
 export const noteDividedDish = (lineId: Id) =>
@@ -42,7 +64,10 @@ export const noteDividedDish = (lineId: Id) =>
       note: { sql: 'note' },
       begun_at: { sql: 'begun_at' },
     },
-    { sql: `FROM unfinished_work WHERE kind = 'kitchen_dish' AND key = ?`, params: [lineId] },
+    {
+      sql: `FROM unfinished_work WHERE kind IN ('kitchen_dish', 'held_dish') AND key = ?`,
+      params: [lineId],
+    },
   )
 
 /** The condition on `printers` for those that the kitchen's tickets may go to. */

@@ -2,15 +2,15 @@ import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { readRows } from '@/ui/lib/read'
 import type { CartLine } from './cartLine'
-import { isNotedSql } from './kitchenRecord'
+import { isHeldSql } from './kitchenRecord'
 
 /** A row of `orders` that is still open, with its table's number. */
 export interface OpenOrder {
   id: Id
   order_no: string
   status: string
-  /** It was placed, and is held now. */
-  is_suspended?: number | null
+  /** Once, and maybe held since. */
+  was_placed?: number
   table_id: Id | null
   table_number?: string | null
   member_id: Id | null
@@ -37,8 +37,8 @@ export const isOnlineOrder = ({ remark }: Partial<Pick<OpenOrder, 'remark'>>): b
   !!remark?.startsWith('[在线')
 
 /** Whether the dishes of an open order were ordered, and not only held. */
-export const isPlaced = (order: Pick<OpenOrder, 'status' | 'is_suspended'> | undefined): boolean =>
-  order?.status === 'confirmed' || order?.is_suspended === 1
+export const isPlaced = (order: Pick<OpenOrder, 'status' | 'was_placed'> | undefined): boolean =>
+  order?.status === 'confirmed' || order?.was_placed === 1
 
 /** An open order that was given away, as it is: dishes that join it are paid for, and end that. */
 export const isFreeOrder = ({ pay_method }: { pay_method?: string | null }): boolean =>
@@ -54,8 +54,6 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   subtotal: number | null
   status: number | null
   is_returned: number | null
-  /** Its ticket may still come out. */
-  awaits_ticket?: number
   /** What the checkout took from the stock for it, and what refunds have put back. */
   stock_deducted?: number
   stock_restored?: number
@@ -73,7 +71,7 @@ export const isUnreturned = (line: StoredLine): boolean =>
 export const readOrderLines = (query: QueryRows, orderNo: string) =>
   readRows<StoredLine>(
     query,
-    `SELECT oi.*, d.is_weight, d.unit, ${isNotedSql} AS awaits_ticket
+    `SELECT oi.*, d.is_weight, d.unit, ${isHeldSql} AS is_held
      FROM order_items oi LEFT JOIN dishes d ON d.id = oi.dish_id
      WHERE oi.order_no = ? ORDER BY oi.id`,
     [orderNo],

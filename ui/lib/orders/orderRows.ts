@@ -22,11 +22,12 @@ export const toTenths = (storedRate: number | null | undefined): number =>
   roundTo((Number(storedRate) || 1) * 10)
 
 /** What can be changed on a line while it lies in a cart. */
-const editedColumns = ({ price, quantity, discount_rate, is_gift }: CartLine) => ({
-  quantity,
-  discount_rate: discount_rate ?? 10,
-  subtotal: toYuan(lineSubtotalFen({ price, quantity })),
-  is_gift: Number(!!is_gift),
+const editedColumns = (line: CartLine) => ({
+  quantity: line.quantity,
+  discount_rate: line.discount_rate ?? 10,
+  subtotal: toYuan(lineSubtotalFen({ price: line.price, quantity: line.quantity })),
+  is_gift: Number(!!line.is_gift),
+  full_gift_activity_id: line.full_gift_activity_id ?? null,
 })
 
 /** Writes a cart line as a line of the order with this number, whose row must exist by then. */
@@ -51,7 +52,6 @@ export const insertOrderLine = (
     combo_group_id: line.combo_group_id ?? null,
     combo_name: line.combo_name ?? null,
     combo_allow_marketing: line.combo_allow_marketing ?? null,
-    full_gift_activity_id: line.full_gift_activity_id ?? null,
     serving_status: line.serving_status ?? 0,
     kitchen_printed: line.kitchen_printed ?? 0,
     ...otherColumns,

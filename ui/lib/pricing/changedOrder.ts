@@ -1,6 +1,5 @@
 import { toFen, toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
-import { stackReductions } from '@/ui/lib/marketing/stacking'
 import { readCartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { isOnlineOrder } from '@/ui/lib/orders/openOrder'
@@ -14,12 +13,9 @@ import {
   type AmountLine,
   type AmountOrder,
 } from './orderAmounts'
-import { reduceDishes } from './priceCart'
+import { hasOtherPromotions, keepReduction, reduceDishes, ROUNDING } from './priceCart'
 import { beginningOf } from './pricedCart'
 import { loadAllActivities } from './pricingRules'
-
-/** An order's amounts were rounded one by one, the cashier's reduction once. */
-const ROUNDING = 2
 
 /** A stored line as the cashier's cart holds it. */
 const asCartLine = (line: AmountLine) => ({
@@ -43,9 +39,9 @@ async function readReductions(query: QueryRows, order: AmountOrder) {
     )
 }
 
-/** Whether an order was sold elsewhere, or before these promotions were made. */
-const hasOtherPromotions = (order: AmountOrder, unexplainedFen: number): boolean =>
-  isOnlineOrder(order) || unexplainedFen < -ROUNDING
+/** What the rate and the promotions take off an open order, in yuan. */
+const storedReduction = async (query: QueryRows, order: AmountOrder) =>
+  toYuan(storedDiscountFen(order) + (await storedMarketingFen(query, order)))
 
 /** What each line of an open order got for itself; none where the order had other promotions. */
 export async function readLineReductions(
@@ -53,59 +49,38 @@ export async function readLineReductions(
   order: AmountOrder,
   lines: CartLine[],
 ): Promise<number[]> {
-  const [reduce, marketingFen] = await Promise.all([
+  const [reduce, told] = await Promise.all([
     readReductions(query, order),
-    storedMarketingFen(query, order),
+    storedReduction(query, order),
   ])
-  const { discountAmount, lineReductions } = reduce(lines)
-  const unexplainedFen = storedDiscountFen(order) + marketingFen - toFen(discountAmount)
-  return hasOtherPromotions(order, unexplainedFen) ? [] : lineReductions
+  const had = reduce(lines)
+  return hasOtherPromotions(told, had, isOnlineOrder(order)) ? [] : had.lineReductions
 }
 
-/**
- * The promotion reduction of an open order whose dishes become others, in fen. Reductions of single
- * dishes follow these. What the order earned as a whole, and what today's promotions don't explain,
- * is shared by price, so that who returns one small dish doesn't lose it all.
- */
+/** The promotion reduction of an open order whose dishes become others, in fen. */
 export async function reduceChangedOrder(
   query: QueryRows,
   order: AmountOrder,
   stored: AmountLine[],
   lines: AmountLine[],
 ) {
-  const reduceCart = await readReductions(query, order)
-  const reduce = (lines: AmountLine[]) => reduceCart(lines.filter(isLeft).map(asCartLine))
-  const had = reduce(stored)
-  const has = reduce(lines)
-  const { originalFen, eligibleFen } = sumLines(lines)
-  const discountFen = orderDiscountFen(eligibleFen, order.discount_rate)
-  const cashierFen = toFen(has.discountAmount) - discountFen
-
-  const oldFen = toFen(order.original_amount)
-  const share = oldFen > 0 ? Math.min(1, originalFen / oldFen) : 0
-  const marketingFen = await storedMarketingFen(query, order)
-  const unexplainedFen = storedDiscountFen(order) + marketingFen - toFen(had.discountAmount)
-  if (hasOtherPromotions(order, unexplainedFen)) {
-    const keptFen = Math.round(marketingFen * share)
-    return { keptFen, leavingFen: marketingFen - keptFen, cashierFen }
-  }
-
-  const wholeFen = toFen(had.ofWholeOrder)
-  const otherFen = unexplainedFen > ROUNDING ? unexplainedFen : 0
-  const keptWholeFen = Math.round(wholeFen * share)
-  const keptOtherFen = Math.round(otherFen * share)
-  const { stackable = 0 } = has.matchedFullReduce ?? had.matchedFullReduce ?? {}
-  const { total } = stackReductions({
-    orderDiscount: has.orderDiscountAmount,
-    ofDishes: has.ofDishes,
-    fullReductions: [{ reduce_amount: toYuan(keptWholeFen), stackable }],
-    couponValue: 0,
-  })
+  const [reduceCart, told] = await Promise.all([
+    readReductions(query, order),
+    storedReduction(query, order),
+  ])
+  const [had, has] = [stored, lines].map((each) => reduceCart(each.filter(isLeft).map(asCartLine)))
+  const isExplained = Math.abs(toFen(told) - toFen(had.discountAmount)) <= ROUNDING
+  const { kept, leaving } = keepReduction(
+    isExplained ? had.discountAmount : told,
+    had,
+    has,
+    isOnlineOrder(order),
+  )
+  const discountFen = orderDiscountFen(sumLines(lines).eligibleFen, order.discount_rate)
   return {
-    keptFen: Math.max(0, toFen(total) - discountFen) + keptOtherFen,
-    /** What goes along with the dishes that leave. */
-    leavingFen: wholeFen - keptWholeFen + otherFen - keptOtherFen,
+    keptFen: Math.max(0, toFen(kept) - discountFen),
+    leavingFen: toFen(leaving),
     /** What the cashier would give for the dishes: an open order never gets less. */
-    cashierFen,
+    cashierFen: toFen(has.discountAmount) - discountFen,
   }
 }

@@ -15,7 +15,6 @@ import {
   meetsCouponThreshold,
   priceCart,
   pricedCartKey,
-  reductionAsTold,
   type PricingRules,
 } from './priceCart'
 
@@ -498,13 +497,36 @@ test('an order from outside keeps its price until the cart is edited', () => {
 
 test('an open order asks no more than was said at the table, as long as it keeps its dishes', () => {
   const cart = { ...emptyCart(), cartItems: [line({ price: 66.9, order_item_id: 1 })] }
-  const toldReduction = reductionAsTold(cart, 14.61)
-  expect(price({ ...cart, toldReduction }).finalAmount).toBe(52.29)
+  const told = { reduction: 14.61, order: cart }
+  expect(price({ ...cart, told }).finalAmount).toBe(52.29)
   const fullReduceActivities = [reduction({ condition_amount: 50, reduce_amount: 20 })]
-  expect(price({ ...cart, toldReduction }, { fullReduceActivities }).finalAmount).toBe(46.9)
-  const lesser = { ...cart, toldReduction, selectedCoupon: coupon({ discount_value: 10 }) }
+  expect(price({ ...cart, told }, { fullReduceActivities }).finalAmount).toBe(46.9)
+  const lesser = { ...cart, told, selectedCoupon: coupon({ discount_value: 10 }) }
   expect(price(lesser)).toMatchObject({ finalAmount: 52.29, isCouponIdle: true })
-  const dueFor = (cartItems: CartLine[]) => price({ ...cart, cartItems, toldReduction }).finalAmount
+  expect(price({ ...cart, told, discountRate: 9.5 }).finalAmount).toBe(52.29)
+  const atRate = { ...cart, told: { reduction: 13.38, order: { ...cart, discountRate: 8 } } }
+  expect(price(atRate).finalAmount).toBe(66.9)
+  const ofMember = { reduction: 14.61, order: { ...cart, currentMember: { id: 1, name: '王芳' } } }
+  expect(price({ ...cart, told: ofMember }).finalAmount).toBe(66.9)
+  const dueFor = (cartItems: CartLine[]) => price({ ...cart, cartItems, told }).finalAmount
   expect(dueFor([...cart.cartItems, line({ id: 2, price: 2.5 })])).toBe(54.79)
   expect(dueFor([line({ id: 2, price: 20 })])).toBe(20)
+})
+
+test('an open order that loses a dish loses its share of what it was told, and costs no more', () => {
+  const dishes = [40, 40, 120].map((price, place) =>
+    line({ id: price, price, order_item_id: place }),
+  )
+  const cart = { ...emptyCart(), cartItems: dishes }
+  const dueFor = (reduction: number, left: CartLine[], rules = {}) =>
+    price({ ...cart, cartItems: left, told: { reduction, order: cart } }, rules).finalAmount
+  expect(dueFor(30, dishes.slice(1))).toBe(136)
+  expect(dueFor(30, dishes.slice(2))).toBe(102)
+  // The second one was free, and with both there were 15 less.
+  const rules = {
+    secondHalfActivities: [secondHalf({ dish_ids: '[40]', category_ids: '[]', discount_rate: 0 })],
+    fullReduceActivities: [reduction({ condition_amount: 180, reduce_amount: 15 })],
+  }
+  expect(dueFor(55, dishes, rules)).toBe(145)
+  expect(dueFor(55, dishes.slice(1), rules)).toBe(145)
 })

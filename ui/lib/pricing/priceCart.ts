@@ -28,7 +28,7 @@ import { pointsFor, pointsValue } from '@/ui/lib/members/points'
 import { hasCombo, type CartLine } from '@/ui/lib/orders/cartLine'
 import { chargeFees, feeRules, roomFee, sumFees, type FeeConfig } from '@/ui/lib/orders/fees'
 import { ofFurtherOrder, type Charges } from './charges'
-import { beginningOf, guestsOf, type PricedCart, type ToldReduction } from './pricedCart'
+import { beginningOf, guestsOf, type PricedCart } from './pricedCart'
 
 /** What a cart is priced by. */
 export interface PricingRules extends Promotions {
@@ -259,7 +259,7 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     ? reduceByMemberDay(matchedMemberDayActivity, fullPriceLines)
     : []
   const memberDayDiscountAmount = sumReductions(memberDay)
-  const ofDishes = sumReductions([...timeDiscounts, ...secondHalves])
+  const ofDishes = sumReductions([...timeDiscounts, ...secondHalves, ...memberDay])
 
   const secondHalfPairsByActivity = shareByActivity(secondHalves)
 
@@ -274,7 +274,7 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   const couponAmount = coupon ? couponValue(coupon, eligibleAmount) : 0
   const reductions = {
     orderDiscount: orderDiscountAmount,
-    ofDishes: ofDishes + memberDayDiscountAmount,
+    ofDishes,
     fullReductions: matchedFullReduceList,
   }
   const stacked = stackReductions({ ...reductions, coupon, couponValue: couponAmount })
@@ -332,44 +332,74 @@ function chargesOf(cart: PricedCart, { feeConfigs, seatedTables }: PricingRules)
   const { currentTable: table, orderMode, resumedOrderNo, frozenFees } = cart
   const charges = { table, fees: feeRules(feeConfigs, orderMode, frozenFees) }
   const isFurther = !resumedOrderNo && seatedTables.some((id) => sameId(id, table?.id))
-  return isFurther ? ofFurtherOrder(charges) : charges
+  // Guests whose order was free were given its fixed fees too, and pay for what joins it.
+  const wasFree = cart.isFreeAsTaken && !cart.isFreeOrder
+  return isFurther || wasFree ? ofFurtherOrder(charges) : charges
 }
 
-const paidDishes = ({ cartItems }: PricedCart) => cartItems.filter((line) => !line.is_gift)
+type DishReductions = ReturnType<typeof reduceDishes>
 
-export const reductionAsTold = (cart: PricedCart, amount: number): ToldReduction => ({
-  amount,
-  discountRate: cart.discountRate,
-  dishes: paidDishes(cart).map((line) => [line.order_item_id, lineAmount(line)]),
-})
+/** Fen: an order's amounts were rounded one by one, the cashier's reduction once. */
+export const ROUNDING = 2
 
-/** What a free order that was taken back still gives once dishes have joined it, or null before. */
-export function givenAway(cart: PricedCart): ToldReduction | null {
-  const given = cart.cartItems
-    .filter((line) => line.order_item_id != null)
-    .map((line) => ({
-      ...line,
-      quantity: Math.min(line.quantity, line.ordered_quantity ?? line.quantity),
-    }))
-  const stored = { ...cart, cartItems: given }
-  const amount = sumAmounts(paidDishes(stored))
-  const joined = sumAmounts(paidDishes(cart)) - amount
-  if (toFen(joined) <= 0) return null
-  return reductionAsTold(stored, amount + offTenths(joined, cart.discountRate))
+/** Whether an order was sold elsewhere, or before these promotions were made. */
+export const hasOtherPromotions = (told: number, had: DishReductions, isOnline: boolean): boolean =>
+  isOnline || toFen(told) < toFen(had.discountAmount) - ROUNDING
+
+/**
+ * What an open order is reduced by once its dishes are others: `told` was taken off, `had` and `has`
+ * are what the rules give before and after. Reductions of single dishes follow these. What the order
+ * got as a whole, and what today's promotions don't explain, is shared by price, so that who returns
+ * one small dish doesn't lose it all. Fewer dishes never cost more.
+ */
+export function keepReduction(
+  told: number,
+  had: DishReductions,
+  has: DishReductions,
+  isOnline: boolean,
+  /** The price of the dishes that were there before. */
+  left = Math.min(had.originalAmount, has.originalAmount),
+) {
+  const isOther = hasOtherPromotions(told, had, isOnline)
+  const share = had.originalAmount > 0 ? left / had.originalAmount : 0
+  const whole = isOther ? 0 : had.ofWholeOrder
+  const other = Math.max(0, told - (isOther ? had.orderDiscountAmount : had.discountAmount))
+  const [keptWhole, keptOther] = [roundTo(whole * share), roundTo(other * share)]
+  const { stackable = 0 } = has.matchedFullReduce ?? had.matchedFullReduce ?? {}
+  const { total } = stackReductions({
+    orderDiscount: has.orderDiscountAmount,
+    ofDishes: isOther ? 0 : has.ofDishes,
+    fullReductions: [{ reduce_amount: keptWhole, stackable }],
+    couponValue: 0,
+  })
+  const kept = Math.max(total + keptOther, left - (had.originalAmount - told))
+  return {
+    kept: Math.min(has.originalAmount, kept),
+    /** What goes along with the dishes that leave. */
+    leaving: whole - keptWhole + other - keptOther,
+  }
 }
 
-function toldReductionOf(cart: PricedCart): number {
-  const { toldReduction: told } = cart
-  if (told?.discountRate !== cart.discountRate) return 0
-  const amounts = new Map(paidDishes(cart).map((line) => [line.order_item_id, lineAmount(line)]))
-  return told.dishes.every(([id, amount]) => (amounts.get(id) ?? 0) >= amount) ? told.amount : 0
+/** What the guest of an open order was told. It ends where a rate or a member goes. */
+function toldReductionOf(cart: PricedCart, now: DishReductions, rules: Promotions): number {
+  const { told, cartItems: lines, discountRate: rate, currentMember } = cart
+  if (!told || rate > told.order.discountRate) return 0
+  const { currentMember: member, discountRate } = told.order
+  if (member && !sameId(member.id, currentMember?.id)) return 0
+  const reduce = (cartItems: CartLine[]) =>
+    reduceDishes({ ...told.order, cartItems, selectedCoupon: null }, rules)
+  const had = reduce(told.order.cartItems)
+  const has = rate === discountRate && !member === !currentMember ? now : reduce(lines)
+  const stored = lines.filter((line) => !line.is_gift && line.order_item_id != null)
+  const left = Math.min(had.originalAmount, sumAmounts(stored))
+  return keepReduction(told.reduction, had, has, !!cart.keptAmounts, left).kept
 }
 
 function priceByRules(cart: PricedCart, rules: PricingRules) {
   const { cartItems: lines, currentMember: member } = cart
   const reductions = reduceDishes(cart, rules)
   const { originalAmount, hasComboInCart } = reductions
-  const told = toldReductionOf(cart)
+  const told = toldReductionOf(cart, reductions, rules)
   const discountAmount = Math.max(reductions.discountAmount, told)
 
   // The fees are owed whatever was taken off the dishes.

@@ -1,4 +1,3 @@
-import type { Id } from '@/common/id'
 import type { MemberCoupon } from '@/ui/lib/marketing/promotions'
 import type { CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -20,15 +19,10 @@ export interface KeptAmounts {
   pricedCart: string
 }
 
-/**
- * What an open order was reduced by, in yuan. As long as it keeps its dishes and its rate, its guest
- * is not asked for more than was said at the table.
- */
+/** What an open order was reduced by, in yuan, and what for. */
 export interface ToldReduction {
-  amount: number
-  discountRate: number
-  /** Each stored line that is paid for, with its amount. */
-  dishes: [itemId: Id | undefined, amount: number][]
+  reduction: number
+  order: Pick<PricedCart, 'cartItems' | 'currentMember' | 'discountRate' | 'orderTime'>
 }
 
 /** All that decides what an order costs, in the cart or stored. */
@@ -42,6 +36,8 @@ export interface PricedCart {
   discountRate: number
   wipeZeroAmount: number
   isFreeOrder: boolean
+  /** Nobody has decided anew whether the order is free, so its new dishes are not. */
+  isFreeAsTaken: boolean
   selectedCoupon: MemberCoupon | null
   pointsDeductionEnabled: boolean
   /** Local time text. The promotions that ran when the order began count, also when it is taken back. */
@@ -49,7 +45,8 @@ export interface PricedCart {
   /** The stored open order that this cart was taken back from. */
   resumedOrderNo: string | null
   keptAmounts: KeptAmounts | null
-  toldReduction: ToldReduction | null
+  /** Its guest is asked for no more than was said at the table. */
+  told: ToldReduction | null
   /** The rates with which that order was stored. */
   frozenFees: FeeRule[]
 }

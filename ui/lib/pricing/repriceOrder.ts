@@ -77,7 +77,10 @@ export async function repriceOrder(
         updateRows(
           'order_additional_fees',
           { config_amount },
-          { sql: 'order_no = ? AND fee_config_id = ?', params: [order_no, fee_config_id] },
+          {
+            sql: 'order_no = ? AND fee_config_id = ? AND config_amount IS NOT ?',
+            params: [order_no, fee_config_id, config_amount],
+          },
         ),
       ),
       ...writeOrderFees(order_no, left, fees),

@@ -1,5 +1,7 @@
 import { formatDate } from '@/ui/lib/format'
 import { html, type Markup } from '@/ui/lib/html'
+import { isPlaced, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { servingState } from '@/ui/lib/tables/tableOrders'
 import {
   defaultCaption,
   defaultFont,
@@ -30,6 +32,17 @@ export function dishName(line: PrintedLine): string {
 /** A dish as the staff and the cooks speak of it. */
 export const dishText = (line: PrintedLine, quantity: number): string =>
   `${dishName(line)} x${quantity}`
+
+/** What the staff are to know of dishes of these orders that were only held: nobody cooks them yet. */
+export function describeHeldDishes(orders: OpenOrder[], lines: StoredLine[]): string[] {
+  const placed = orders.filter(isPlaced).map(({ order_no }) => order_no)
+  const held = lines.filter(
+    (line) => servingState(line) === 'waiting' && (line.is_held || !placed.includes(line.order_no)),
+  )
+  if (!held.length) return []
+  const dishes = held.map((line) => dishText(line, line.quantity)).join('、')
+  return [`尚未下单，后厨还没有做：${dishes}。请到 收银台 → 取单 → 下单`]
+}
 
 interface Guests {
   order_no: string

@@ -80,8 +80,9 @@ export const markReceived = (lineIds: Id[]): GuardedStatement => ({
 /** For what is sold while all kitchen printers are switched off; what was noted before stays. */
 export const markSoldWithoutTicket = (orderNo: string) => ({
   sql: `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ?
-        WHERE order_no = ? AND ${isLackingSql}
-          AND id NOT IN (SELECT CAST(key AS INTEGER) FROM unfinished_work WHERE kind = 'kitchen_dish')`,
+        WHERE order_no = ? AND ${isLackingSql} AND id NOT IN (
+          SELECT CAST(key AS INTEGER) FROM unfinished_work
+          WHERE kind IN ('kitchen_dish', 'held_dish'))`,
   params: [localNow(), orderNo],
 })
 
@@ -90,7 +91,7 @@ export const markSoldWithoutTicket = (orderNo: string) => ({
  * whose line is gone that the kitchen never received it.
  */
 export const forgetDishes = (lineIds: Id[]): GuardedStatement => ({
-  sql: `DELETE FROM unfinished_work WHERE kind = 'kitchen_dish' AND (key IN (${marksFor(lineIds)})
+  sql: `DELETE FROM unfinished_work WHERE kind IN ('kitchen_dish', 'held_dish') AND (key IN (${marksFor(lineIds)})
           OR begun_at < datetime('now', 'localtime', '-1 day') AND NOT EXISTS (
             SELECT 1 FROM order_items AS i WHERE i.id = key AND ${isLackingSql}
               AND EXISTS (SELECT 1 FROM orders WHERE order_no = i.order_no AND ${isWaitedForSql})))`,

@@ -2,12 +2,14 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { noteKitchenTicket, notePlaced } from '@/ui/lib/orders/kitchenRecord'
-import { readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
+import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
+import { readToJoin } from './freeOrder'
+import { countAsPlaced } from './tableOrders'
 
 export interface OfferedDish extends Dish {
   category_name: string | null
@@ -30,15 +32,17 @@ export async function buildAddDishStatements(
   lines: CartLine[],
   now: string,
 ): Promise<GuardedStatement[]> {
-  const stored = await readOrderLines(query, order.order_no)
-  const { statements } = await repriceOrder(query, order, {
-    stored,
-    lines: [...stored, ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id }))],
-    isFree: false,
+  const joined = await readToJoin(query, order)
+  const { statements } = await repriceOrder(query, joined.order, {
+    stored: joined.lines,
+    lines: [...joined.lines, ...lines.map(({ id, ...line }) => ({ ...line, dish_id: id }))],
+    charges: joined.charges,
     now,
     errorMessage: '订单状态已变化（可能已结账），增菜失败',
   })
   return [
+    ...countAsPlaced(order.order_no, [order]),
+    ...joined.statements,
     ...lines.map((line) =>
       mustChangeRow(
         insertOrderLine(order.order_no, line, { created_at: now }),
@@ -47,6 +51,5 @@ export async function buildAddDishStatements(
     ),
     ...statements,
     noteKitchenTicket(order.order_no),
-    notePlaced(order.order_no),
   ]
 }

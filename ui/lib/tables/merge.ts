@@ -1,10 +1,10 @@
 import type { QueryRows } from '@/common/sql'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { notePlaced } from '@/ui/lib/orders/kitchenRecord'
-import { isFreeOrder, isPlaced, readOrderLines, type OpenOrder } from '@/ui/lib/orders/openOrder'
-import { readCharges, takeOver } from '@/ui/lib/pricing/charges'
+import { isFreeOrder, isPlaced, type OpenOrder } from '@/ui/lib/orders/openOrder'
+import { takeOver } from '@/ui/lib/pricing/charges'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
-import { closeEmptiedOrder, mustBeAsRead, sumDue } from './tableOrders'
+import { readToJoin } from './freeOrder'
+import { closeEmptiedOrder, countAsPlaced, mustBeAsRead, sumDue } from './tableOrders'
 
 /**
  * Into the newest of the target's orders, whose guests, member, rate and fees hold for all; those of
@@ -18,13 +18,14 @@ export async function buildMergeStatements(
   now: string,
 ) {
   const orders = [target, ...sources]
-  const lines = await Promise.all(orders.map(({ order_no }) => readOrderLines(query, order_no)))
-  const [own, ...ended] = await Promise.all(orders.map((order) => readCharges(query, order)))
-  const { dueFen, statements } = await repriceOrder(query, target, {
-    stored: lines[0],
-    lines: lines.flat(),
-    charges: ended.reduce((charges, source) => takeOver(charges, source, table), own),
-    isFree: orders.every(isFreeOrder),
+  const joined = await Promise.all(
+    orders.map((order) => readToJoin(query, order, orders.every(isFreeOrder))),
+  )
+  const [into, ...ended] = joined
+  const { dueFen, statements } = await repriceOrder(query, into.order, {
+    stored: into.lines,
+    lines: joined.flatMap(({ lines }) => lines),
+    charges: ended.reduce((own, { charges }) => takeOver(own, charges, table), into.charges),
     now,
     errorMessage: '目标订单状态已变化（可能已结账），并台失败',
   })
@@ -33,6 +34,8 @@ export async function buildMergeStatements(
     dueAfter: dueFen,
     statements: [
       mustBeAsRead([...sources, ...others, target]),
+      ...(orders.some(isPlaced) ? countAsPlaced(target.order_no, orders) : []),
+      ...joined.flatMap((each) => each.statements),
       ...sources.flatMap((source) => [
         {
           sql: 'UPDATE order_items SET order_no = ?, order_id = ? WHERE order_no = ?',
@@ -46,7 +49,6 @@ export async function buildMergeStatements(
         ),
       ]),
       ...statements,
-      ...(sources.some(isPlaced) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

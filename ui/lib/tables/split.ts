@@ -1,7 +1,8 @@
 import { sameId, type Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { givenAway } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
-import { noteDividedDish, notePlaced } from '@/ui/lib/orders/kitchenRecord'
+import { noteDividedDish } from '@/ui/lib/orders/kitchenRecord'
 import {
   isFreeOrder,
   isPlaced,
@@ -10,13 +11,15 @@ import {
   type OpenOrder,
 } from '@/ui/lib/orders/openOrder'
 import { ofFurtherOrder, readCharges, takeOver } from '@/ui/lib/pricing/charges'
-import { orderDiscountFen, sumLines, type AmountOrder } from '@/ui/lib/pricing/orderAmounts'
+import type { AmountOrder } from '@/ui/lib/pricing/orderAmounts'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
-import { insertInto, mustChangeRow, orderIdOf } from '@/ui/lib/sql'
+import { insertInto, mustChangeRow, orderIdOf, type SqlRow } from '@/ui/lib/sql'
+import { readToJoin } from './freeOrder'
 import {
   asLine,
   closeEmptiedOrder,
   copyPart,
+  countAsPlaced,
   linesLeft,
   mustBeAsRead,
   readOpenOrders,
@@ -32,9 +35,14 @@ export async function readSplittableLines(query: QueryRows, tableId: Id) {
   return lines.flat().filter(isUnreturned)
 }
 
-function buildMoveItemStatements(move: LinePart, orderNo: string, now: string): GuardedStatement[] {
+function buildMoveItemStatements(
+  move: LinePart,
+  orderNo: string,
+  asGift: SqlRow,
+  now: string,
+): GuardedStatement[] {
   const { line, quantity } = move
-  const ofTarget = { order_id: orderIdOf(orderNo), order_no: orderNo }
+  const ofTarget = { order_id: orderIdOf(orderNo), order_no: orderNo, ...asGift }
   const taken = takeFromLine(move, ofTarget)
   if (quantity >= line.quantity) return [taken]
   const copy = copyPart(move, { ...ofTarget, created_at: now })
@@ -60,14 +68,8 @@ async function leaveSource(query: QueryRows, order: OpenOrder, moves: LinePart[]
   const { dueFen, statements } = isEmptied
     ? { dueFen: 0, statements: closeEmptiedOrder(order, 'split', now, errorMessage) }
     : repriced
-  return { order, charges, isEmptied, leavingFen: repriced.leavingFen, dueFen, statements }
-}
-
-/** Dishes that were given away cost nothing in another order either, whatever its rate. */
-function givenFen(order: OpenOrder, moves: LinePart[], target: AmountOrder): number {
-  const given = moves.filter(({ line }) => line.order_no === order.order_no).map(asLine)
-  const { originalFen, eligibleFen } = sumLines(given)
-  return originalFen - orderDiscountFen(eligibleFen, target.discount_rate)
+  const leavingFen = isFreeOrder(order) ? 0 : repriced.leavingFen
+  return { order, charges, isEmptied, leavingFen, dueFen, statements }
 }
 
 interface Split {
@@ -81,10 +83,6 @@ interface Split {
   operatorId: Id | null
 }
 
-/** Whether dishes that were ordered are among them. */
-const movesPlaced = ({ orders, moves }: Split): boolean =>
-  moves.some(({ line }) => isPlaced(orders.find(({ order_no }) => order_no === line.order_no)))
-
 /** It began with the order that it leaves, and so keeps that one's promotions. */
 const insertTargetOrder = (split: Split, target: AmountOrder, now: string): GuardedStatement =>
   mustChangeRow(
@@ -92,7 +90,7 @@ const insertTargetOrder = (split: Split, target: AmountOrder, now: string): Guar
       order_no: target.order_no,
       table_id: split.to.id,
       guest_count: target.guest_count ?? 1,
-      status: movesPlaced(split) ? 'confirmed' : 'pending',
+      status: 'confirmed',
       employee_id: split.operatorId,
       operator_id: split.operatorId,
       remark: '拆台转入',
@@ -115,6 +113,7 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
   )
 
   const joined = ordersAt(to).at(0)
+  const touched = [...sources.map(({ order }) => order), ...(joined ? [joined] : [])]
   const target: AmountOrder = joined ?? {
     order_no: split.newOrderNo,
     table_id: to.id,
@@ -122,23 +121,28 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     order_time: sources[0].order.order_time,
   }
   const rates = sources[0].charges.fees
-  const own = await readCharges(query, target)
+  const isFree = touched.every(isFreeOrder)
+  const isGivenAway = (order: OpenOrder) => !isFree && isFreeOrder(order)
+  const into = await readToJoin(query, target, isFree)
   const charges = joined
-    ? own
-    : ofFurtherOrder({ table: to, fees: rates.length ? rates : own.fees })
-  const stored = await readOrderLines(query, target.order_no)
-  const { dueFen, statements } = await repriceOrder(query, target, {
-    stored,
-    lines: [...stored, ...moves.map(asLine)],
-    joiningFen: sources.reduce(
-      (sum, { order, leavingFen }) =>
-        sum + (isFreeOrder(order) ? givenFen(order, moves, target) : leavingFen),
-      0,
-    ),
+    ? into.charges
+    : ofFurtherOrder({ table: to, fees: rates.length ? rates : into.charges.fees })
+  const asGift = ({ line }: LinePart) =>
+    sources.some(({ order }) => order.order_no === line.order_no && isGivenAway(order))
+      ? givenAway
+      : {}
+  const { dueFen, statements } = await repriceOrder(query, into.order, {
+    stored: into.lines,
+    lines: [...into.lines, ...moves.map((move) => ({ ...asLine(move), ...asGift(move) }))],
+    joiningFen: sources.reduce((sum, { leavingFen }) => sum + leavingFen, 0),
     charges: sources
       .filter(({ isEmptied }) => isEmptied)
-      .reduce((charges, source) => takeOver(charges, source.charges, to), charges),
-    isFree: [...sources.map(({ order }) => order), ...(joined ? [joined] : [])].every(isFreeOrder),
+      .reduce(
+        (own, { order, charges }) =>
+          takeOver(own, isGivenAway(order) ? ofFurtherOrder(charges) : charges, to),
+        charges,
+      ),
+    isFree,
     now,
     errorMessage: '目标订单状态已变化（可能已结账），拆台失败',
   })
@@ -146,16 +150,17 @@ export async function buildSplitStatements(query: QueryRows, split: Split, now: 
     target,
     sources,
     /** Of all orders that the split touches. */
-    dueBefore: sumDue([...sources.map(({ order }) => order), ...(joined ? [joined] : [])]),
+    dueBefore: sumDue(touched),
     dueAfter: sources.reduce((sum, source) => sum + source.dueFen, dueFen),
     statements: [
       ...(joined ? [] : [insertTargetOrder(split, target, now)]),
-      ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, now)),
+      ...(!joined || touched.some(isPlaced) ? countAsPlaced(target.order_no, touched) : []),
+      ...into.statements,
+      ...moves.flatMap((move) => buildMoveItemStatements(move, target.order_no, asGift(move), now)),
       mustBeAsRead(ordersAt(from)),
       ...sources.flatMap((source) => source.statements),
       ...statements,
       (joined ? occupyUnreservedTableStatement : occupyFreeTableStatement)(to.id, now),
-      ...(movesPlaced(split) ? [notePlaced(target.order_no)] : []),
     ],
   }
 }

@@ -55,7 +55,7 @@ export const clearStaleOrder = (order: StaleOrder, now: string): GuardedStatemen
     ...(order.is_empty_arrival
       ? { sql: `DELETE FROM orders WHERE id = ? AND ${isEmptyArrivalSql}`, params: [order.id] }
       : {
-          sql: `UPDATE orders SET status = 'cancelled', is_suspended = 0, updated_at = ?
+          sql: `UPDATE orders SET status = 'cancelled', updated_at = ?
                 WHERE id = ? AND status = ? AND updated_at IS ?`,
           params: [now, order.id, order.status, order.updated_at],
         }),

@@ -2,8 +2,9 @@ import { sameId, type Id } from '@/common/id'
 import { roundQuantity, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
+import { noteHeldDishes, notePlaced } from '@/ui/lib/orders/kitchenRecord'
 import { lineSubtotalFen } from '@/ui/lib/orders/lineAmounts'
-import { isUnreturned, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
+import { isPlaced, isUnreturned, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { computeItemsOriginalFen } from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import {
@@ -54,6 +55,15 @@ export function mustBeAsRead(orders: OpenOrder[]): GuardedStatement {
   }
 }
 
+/**
+ * Before dishes that were ordered and those of these orders come together in one: that counts as
+ * placed from then on, and what was only held stays so.
+ */
+export const countAsPlaced = (orderNo: string, orders: OpenOrder[]): GuardedStatement[] => [
+  notePlaced(orderNo),
+  ...orders.filter((order) => !isPlaced(order)).map(({ order_no }) => noteHeldDishes(order_no)),
+]
+
 /** Closes an order whose dishes have all gone to another, and frees its table. */
 export const closeEmptiedOrder = (
   order: OpenOrder,
@@ -62,7 +72,7 @@ export const closeEmptiedOrder = (
   errorMessage: string,
 ): GuardedStatement[] => [
   {
-    sql: `UPDATE orders SET status = ?, is_suspended = 0, updated_at = ?
+    sql: `UPDATE orders SET status = ?, updated_at = ?
           WHERE order_no = ? AND ${isOpenSql} AND updated_at IS ?
             AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_no = ? AND ${isUnreturnedSql})`,
     params: [status, now, order.order_no, order.updated_at, order.order_no],
@@ -113,8 +123,12 @@ export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedState
   const isWhole = quantity <= 0
   return mustChangeRow(
     updateRows('order_items', isWhole ? wholeColumns : { quantity, subtotal, paid_amount }, {
-      sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?`,
-      params: [line.id, line.order_no, line.quantity],
+      sql: `id = ? AND order_no = ? AND ${isUnreturnedSql} AND quantity = ?
+              AND COALESCE(is_gift, 0) = ? AND discount_rate IS ?`,
+      params: [
+        ...[line.id, line.order_no, line.quantity],
+        ...[Number(!!line.is_gift), line.discount_rate ?? null],
+      ],
     }),
     `菜品「${line.dish_name}」${isWhole ? '已被退菜或转移' : '数量已变化'}，请刷新后重试`,
   )

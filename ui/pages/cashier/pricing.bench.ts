@@ -85,12 +85,17 @@ const cart = {
     stackable: 1,
   },
 }
-const liveCart = reactive(cart)
+const takenBack = { ...cart, told: Object.freeze({ reduction: 60, order: cart }) }
+const liveCart = reactive(takenBack)
 
 bench('pricing a 60-line cart with every kind of promotion (goal: under 1 ms)', () => {
   priceCart(cart, rules)
 })
 
-bench('the same through the reactive cart of the cashier page', () => {
+bench('the same as an order that was taken back', () => {
+  priceCart(takenBack, rules)
+})
+
+bench('this through the reactive cart of the cashier page', () => {
   priceCart(liveCart, rules)
 })

@@ -33,7 +33,8 @@ async function print(cart: CartState, price: CartPrice) {
     spec_selections: line.spec_selections,
   }))
   const held = await readOrderDeposit(dbQuery, order.order_no)
-  const result = await printReceiptCopies({ ...order, deposit: held?.deposit }, lines)
+  const toPrint = { ...order, deposit: held?.deposit }
+  const result = await printReceiptCopies(toPrint, lines, { job: '打印清单' })
   if (!result) return
   if (result.success) succeed(`清单打印成功（${result.copies} 份）`)
   else fail('清单打印失败：', plainReason(result.error || '未知错误'))

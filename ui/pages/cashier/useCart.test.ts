@@ -340,6 +340,9 @@ test('a free order ends with its last line, and with the right of whoever comes 
 
   await giveFree()
   await cashier.toggleFreeOrder()
+  expect([cart.isFreeOrder, told.at(-1)]).toEqual([true, '您没有免单权限'])
+  may.giveFree = true
+  await cashier.toggleFreeOrder()
   expect(cart.isFreeOrder).toBe(false)
 
   await giveFree()
@@ -347,6 +350,36 @@ test('a free order ends with its last line, and with the right of whoever comes 
   expect((await openPage()).cart.isFreeOrder).toBe(true)
   may.giveFree = false
   expect((await openPage()).cart.isFreeOrder).toBe(false)
+})
+
+test('a free order keeps its dishes and its full gift free beside one that joins it', async () => {
+  const { cart, price, ...cashier } = await openPage()
+  const gift = { is_gift: 1, full_gift_activity_id: 1, order_item_id: 2 } as const
+  const items = [
+    dishLine(fish, { quantity: 2, order_item_id: 1 }),
+    dishLine({ id: 902, name: '可乐', price: 0 }, gift),
+  ]
+  const frozenFees = [
+    { fee_config_id: 1, fee_name: '茶位费', fee_type: 'fixed', config_amount: 2 },
+    { fee_config_id: 2, fee_name: '服务费', fee_type: 'percentage', config_amount: 10 },
+  ]
+  cashier.applyResumedOrder(takenBack({ isFreeOrder: true, items, frozenFees }))
+  async function state() {
+    await settle()
+    const gifts = cart.cartItems.map((line) => [!!line.is_gift, line.full_gift_activity_id])
+    return [cart.isFreeOrder, price.value.finalAmount, ...gifts]
+  }
+  const free = [true, 0, [false, null], [true, 1]]
+  const joined = [false, 11, [true, null], [true, null], [false, null]]
+  expect(await state()).toEqual(free)
+  cashier.addTempDish({ name: '加工费', price: 10, quantity: 1, remark: '' })
+  expect(await state()).toEqual(joined)
+  cashier.undo()
+  expect(await state()).toEqual(free)
+  cashier.redo()
+  expect(await state()).toEqual(joined)
+  await cashier.removeCartLine(2)
+  expect(await state()).toEqual(free)
 })
 
 test('the cart outlives the page', async () => {

@@ -30,6 +30,7 @@ import {
 } from '@/ui/lib/cart/cartHistory'
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
+import { followFreeOrder, setFreeOrder } from '@/ui/lib/cart/freeOrder'
 import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
 import { isPartySeated } from '@/ui/lib/cart/resumedOrder'
 import { packCart, packedIn, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
@@ -43,7 +44,6 @@ import type { CartLine } from '@/ui/lib/orders/cartLine'
 import { readOrderLines } from '@/ui/lib/orders/openOrder'
 import {
   computeCouponBlockReasons,
-  givenAway,
   meetsCouponThreshold,
   priceCart,
 } from '@/ui/lib/pricing/priceCart'
@@ -59,17 +59,24 @@ const orderStates: Record<string, string> = {
 }
 
 /**
- * The cashier's cart with its live price. `onEdited` hears of each change of the lines by hand, and
+ * The cashier's cart with its live price. `tellEdited` hears of each change of the lines by hand, and
  * `findShortage` says why there is no more of a dish.
  */
 export function useCart(
-  onEdited: () => void = () => {},
+  tellEdited: () => void = () => {},
   findShortage: (line: CartLine, more: number) => string | undefined = () => undefined,
 ) {
   const cart: CartState = reactive(emptyCart())
   const { rules, rulesKnown, readRules, withdrawFullGift } = usePricingRules()
   const memberCoupons = shallowRef<MemberCoupon[]>([])
   const history = shallowReactive(newHistory())
+
+  function onEdited() {
+    if (followFreeOrder(cart)) {
+      refuse('新加的菜品不在免单内，照常收费。如需一并免单，请重新点“免单”')
+    }
+    tellEdited()
+  }
 
   const price = computed(() => priceCart(cart, rules.value))
   /** Asks the price once for all coupons of the same terms: a member may have dozens. */
@@ -264,6 +271,7 @@ export function useCart(
     if (!hasPermission('gift_dish')) return fail('', operations.needsGiftRight)
     const line = cart.cartItems[index]
     line.is_gift = line.is_gift ? 0 : 1
+    delete line.as_free
     succeed(`${line.name} ${line.is_gift ? '已标记为赠送' : '已取消赠送'}`)
     onEdited()
   }
@@ -275,30 +283,17 @@ export function useCart(
   }
 
   async function toggleFreeOrder() {
+    if (!canFreeOrder()) return fail('', '您没有免单权限')
     if (cart.isFreeOrder) {
-      Object.assign(cart, { isFreeOrder: false, isFreeAsTaken: false })
+      setFreeOrder(cart, false)
       return succeed('已取消免单')
     }
-    if (!canFreeOrder()) return fail('', '您没有免单权限')
     const amount = formatAmount(price.value.originalAmount)
     const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
     if (!(await confirmAction(question, { title: '免单确认' }))) return
-    if (cart.isFreeAsTaken) cart.toldReduction = null
-    Object.assign(cart, { isFreeOrder: true, isFreeAsTaken: false })
+    setFreeOrder(cart, true)
     succeed('已设置免单')
   }
-
-  watch(
-    () => cart.isFreeAsTaken && JSON.stringify(givenAway(cart)),
-    () => {
-      if (!cart.isFreeAsTaken) return
-      const given = givenAway(cart)
-      if (given && cart.isFreeOrder) {
-        refuse('新加的菜品不在免单内，照常收费。如需一并免单，请重新点“免单”')
-      }
-      Object.assign(cart, { isFreeOrder: !given, toldReduction: given })
-    },
-  )
 
   function noteServed(id: Id) {
     keepServed(history, id)
@@ -378,8 +373,8 @@ export function useCart(
       if (!saved.isFreeOrder) refuse('您没有免单权限，已取消免单')
     }
     Object.assign(cart, saved)
-    Object.assign(history, newHistory(saved.cartItems))
     onEdited()
+    Object.assign(history, newHistory(saved.cartItems))
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     const followed = followParty()
     if (!saved.cartItems.length) return followed

@@ -6,9 +6,12 @@ import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
 import { useUserStore } from '@/ui/core/staff/user'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
+import type { Table } from '@/ui/lib/tables/table'
+import { submitAddDishes, submitMergeTables } from '@/ui/pages/tables/orderActions'
 import { useCart } from './useCart'
 import { useOpenOrders, type LeaveAnswer } from './useOpenOrders'
 
@@ -414,6 +417,69 @@ describe('an order in the cart', () => {
   })
 })
 
+describe('a held dish that was merged into an order that was placed', () => {
+  const table = (id: number) =>
+    db.prepare('SELECT * FROM tables WHERE id = ?').get<Table & CartTable>(id)!
+  const changeQuantity = async () => {
+    await takeBack()
+    cashier.setLineQuantity(1, 3)
+    cashier.setLineQuantity(1, 2)
+    await orders.holdOrder()
+  }
+
+  beforeEach(async () => {
+    letPrint()
+    db.exec(`INSERT INTO tables (id, number, status) VALUES (5, 'A1', 0), (6, 'A2', 1)`)
+    cashier.selectTable(table(5))
+    order('茶')
+    await orders.placeOrder()
+    await vi.waitFor(() => expect(kitchen.splice(0)).toEqual(['茶']))
+    cashier.selectTable(table(6))
+    order('鱼')
+    await orders.holdOrder()
+    useUserStore().userInfo!.permissions = []
+    await submitMergeTables(table(5), [table(6)])
+  })
+
+  test.each<[string, () => unknown, string[]]>([
+    ['as it is', () => {}, []],
+    ['after a change of its quantity', changeQuantity, []],
+    [
+      'after others were added at the table',
+      () =>
+        submitAddDishes({}, stored()[0].order_no, [dishLine({ id: 0, name: '汤', price: 9 })], []),
+      ['汤'],
+    ],
+    [
+      'after others were added to the held order',
+      async () => {
+        await takeBack()
+        order('汤')
+        await orders.holdOrder()
+      },
+      ['汤'],
+    ],
+  ])('is cooked once it is ordered, %s', async (_, change, cooked) => {
+    await change()
+    await takeBack()
+    await ticketUnderWay(stored()[0].order_no)
+    expect(kitchen.splice(0)).toEqual(cooked)
+    expect(orders.canPlaceOrder.value).toBe(true)
+    await orders.placeOrder()
+    await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))
+    await takeBack()
+    expect(orders.canPlaceOrder.value).toBe(false)
+  })
+
+  test('may be taken off by whoever holds orders, and is no return', async () => {
+    await takeBack()
+    await cashier.removeCartLine(1)
+    await orders.placeOrder()
+    expect(db.prepare('SELECT dish_name FROM order_items').all()).toEqual([{ dish_name: '茶' }])
+    expect([returns(), kitchen]).toEqual([[], []])
+  })
+})
+
 test('a free order that was placed comes back as one, and costs again what it did', async () => {
   db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
            VALUES ('茶位', 'fixed', 2, 'all')`)
@@ -423,12 +489,15 @@ test('a free order that was placed comes back as one, and costs again what it di
   await takeBack()
   await cashier.settled()
   expect([cashier.cart.isFreeOrder, cashier.price.value.finalAmount]).toEqual([true, 0])
+  useUserStore().userInfo!.role = '老板'
   await cashier.toggleFreeOrder()
   expect(cashier.price.value.finalAmount).toBe(12)
 })
 
-test('dishes that join a free order are paid for, unless somebody gives them away too', async () => {
-  order('鱼')
+test('dishes that join a free order are paid for, and the others stay free without them', async () => {
+  db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
+           VALUES ('茶位', 'fixed', 2, 'all')`)
+  order('鱼', 2)
   cashier.cart.isFreeOrder = true
   await orders.placeOrder()
   await takeBack()
@@ -436,8 +505,11 @@ test('dishes that join a free order are paid for, unless somebody gives them awa
     await cashier.settled()
     return [cashier.cart.isFreeOrder, cashier.price.value.finalAmount]
   }
+  cashier.increaseLineQuantity(0)
+  expect(await due()).toEqual([false, 10])
   order('龙虾', 50)
-  expect(await due()).toEqual([false, 500])
+  expect(await due()).toEqual([false, 510])
+  await cashier.removeCartLine(1)
   await cashier.removeCartLine(1)
   expect(await due()).toEqual([true, 0])
   order('龙虾', 50)
@@ -445,6 +517,11 @@ test('dishes that join a free order are paid for, unless somebody gives them awa
   expect(db.prepare('SELECT pay_method, final_amount FROM orders').all()).toEqual([
     { pay_method: null, final_amount: 500 },
   ])
+  await takeBack()
+  await cashier.decreaseLineQuantity(0)
+  expect(await due()).toEqual([false, 500])
+  await cashier.removeCartLine(1)
+  expect(await due()).toEqual([false, 0])
 })
 
 test('a table stays chosen for its party until it has paid, whoever sits there then', async () => {

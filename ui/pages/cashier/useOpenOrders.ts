@@ -56,12 +56,14 @@ export function useOpenOrders(
     () => cart.resumedOrderNo,
     async () => (hasKitchenPrinter.value = !!(await getKitchenPrinter())),
   )
-  /** An order that was placed goes out again with its changes or with what the kitchen lacks. */
+  /** An order that was placed goes out again with its changes, or with what the kitchen lacks. */
   const canPlaceOrder = computed(
     () =>
       cart.resumedOrderStatus !== 'confirmed' ||
       holdsChanges(cart) ||
-      (hasKitchenPrinter.value && cart.cartItems.some((line) => !line.kitchen_printed)),
+      cart.cartItems.some(
+        (line) => line.is_held || (hasKitchenPrinter.value && !line.kitchen_printed),
+      ),
   )
 
   async function exclusively<Done>(

@@ -12,7 +12,7 @@ const module = '订单管理'
 async function printOnce({ order_no, member_name }: OrderRow) {
   try {
     const { order, lines } = await readReceipt(order_no, member_name)
-    return await printReceiptCopies(order, lines, 1)
+    return await printReceiptCopies(order, lines, { copies: 1 })
   } catch (error) {
     console.error(`订单 ${order_no} 打印失败:`, error)
     return { success: false }

@@ -81,12 +81,24 @@ test.each<[string, number, () => unknown]>([
 
 test.each<[string, () => unknown]>([
   ['merged into an order that was placed', () => submitMergeTables(room.table(1), [room.table(3)])],
-  ['split off', () => submitSplitTable(room.table(3), room.table(4), [part(3, 2)])],
+  ['split off', () => submitSplitTable(room.table(3), room.table(1), [part(3, 2)])],
 ])('who has a held dish %s is told that nobody cooks it yet', async (_, move) => {
+  // What was placed before the store had a kitchen printer has no mark either.
+  room.db.exec('DELETE FROM unfinished_work')
   const notice = '尚未下单，后厨还没有做：菜3 x2。请到 收银台 → 取单 → 下单'
   await move()
   expect(room.question.mock.lastCall![0]).toMatch(new RegExp(`\\n${notice}$`))
   expect(room.told.at(-1)).toBe(notice)
+})
+
+test('a part of a held dish that is split off begins a placed order, and stays held with it', async () => {
+  await submitSplitTable(room.table(3), room.table(4), [part(3)])
+  const [order] = await readOpenOrders(dbQuery, 4)
+  expect(order.status).toBe('confirmed')
+  runStatements(room.db, [noteKitchenTicket(order.order_no)])
+  await submitMergeTables(room.table(1), [room.table(4)])
+  expect(room.told.at(-1)).toMatch(/^尚未下单，后厨还没有做：菜3 x1。/)
+  expect(await sendAgain()).toEqual(['菜1 x3', '菜2 x1'])
 })
 
 test('what was served or refunded since the warning was given is not cooked again', async () => {

@@ -143,23 +143,31 @@ describe('a free order', () => {
     await split(1, 2, [1, 1])
     expect([order('F'), order('B')]).toMatchObject([
       free,
-      { original_amount: 83.33, final_amount: 50 },
+      { original_amount: 50, final_amount: 50 },
     ])
   })
 
-  test.each<[string, () => Promise<unknown>]>([
-    ['are added', () => addFish('F')],
+  // At 8.8折 and with 10 %, and with the fixed fee of a party that pays.
+  test.each<[string, number, () => Promise<unknown>]>([
+    ['are added', 44 + 5, () => addFish('F')],
     [
       'come from another table',
+      44 + 5 + 4,
       async () => {
         seat('B', 2, [[50, 1]])
         await merge(1, 2)
       },
     ],
-  ])('does not give away the dishes that %s', async (_, join) => {
+  ])('does not give away the dishes that %s', async (_, final_amount, join) => {
     await join()
-    const fees = 4 + 12.04
-    expect(order('F')).toMatchObject({ pay_method: null, final_amount: 44 + fees })
+    expect(order('F')).toMatchObject({ pay_method: null, final_amount })
+  })
+
+  test('costs nothing again once a dish that joined it is returned', async () => {
+    await addFish('F')
+    await giveBack(3, 1)
+    expect(order('F')).toMatchObject({ final_amount: 0 })
+    expect(room.question.mock.lastCall![0]).toContain('退菜金额：¥50.00\n应收减少：¥49.00')
   })
 })
 

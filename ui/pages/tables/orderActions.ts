@@ -1,6 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { sameId, type Id } from '@/common/id'
-import { fenText, roundQuantity, yuanText } from '@/common/money'
+import { fenText, roundQuantity, toFen, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, failWithError, refuse, succeed } from '@/ui/core/actions'
@@ -10,7 +10,6 @@ import { generateOrderNo } from '@/ui/core/orderNo'
 import { callOffParts, prepareMoveNotice } from '@/ui/core/printing/kitchenNotices'
 import {
   autoPrintKitchenOrder,
-  describeHeldDishes,
   readKnownDishes,
   ticketUnderWay,
 } from '@/ui/core/printing/kitchenTickets'
@@ -23,7 +22,7 @@ import { isInSaleWindow } from '@/ui/lib/menu/saleWindows'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import { readOrderLines, type OpenOrder, type StoredLine } from '@/ui/lib/orders/openOrder'
-import { dishText } from '@/ui/lib/printing/kitchenTicket'
+import { describeHeldDishes, dishText } from '@/ui/lib/printing/kitchenTicket'
 import { buildAddDishStatements } from '@/ui/lib/tables/addDishes'
 import { readSeatedDeposits, type SeatedDeposit } from '@/ui/lib/tables/deposits'
 import { buildMergeStatements } from '@/ui/lib/tables/merge'
@@ -154,15 +153,22 @@ export async function submitDishRefund({ reason, remark, ...part }: DishReturn) 
   return changeOrders('退菜', async () => {
     const order = await readOrder(dbQuery, orderNo)
     if (!order) return fail('', '订单不存在')
+    const build = (now: string) =>
+      buildReturnStatements(dbQuery, order, [part], {
+        reason: remark ? `${reason} - ${remark}` : reason,
+        operator: getCurrentOperatorName(),
+        now,
+      })
+    const value = fenText(valueFen([part]))
+    const offBill = fenText(toFen(order.final_amount) - (await build(localNow())).dueFen)
     return {
-      question: `确定要退菜 ${dishText(line, quantity)} 吗？\n退菜金额：${fenText(valueFen([part]))}`,
+      question: [
+        `确定要退菜 ${dishText(line, quantity)} 吗？`,
+        `退菜金额：${value}`,
+        ...(offBill === value ? [] : [`应收减少：${offBill}`]),
+      ].join('\n'),
       async plan(now) {
-        const cause = {
-          reason: remark ? `${reason} - ${remark}` : reason,
-          operator: getCurrentOperatorName(),
-          now,
-        }
-        const { statements } = await buildReturnStatements(dbQuery, order, [part], cause)
+        const { statements } = await build(now)
         const known = await readKnownDishes(orderNo)
         return {
           statements,
@@ -225,8 +231,9 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
     const build = (now: string) =>
       buildMergeStatements(dbQuery, ordersAt(target, open), target, merged, now)
     const deposits = await readSeatedDeposits(dbQuery, merged)
-    const lines = [into, ...merged].map(({ order_no }) => readOrderLines(dbQuery, order_no))
-    const heldDishes = await describeHeldDishes((await Promise.all(lines)).flat())
+    const joined = [into, ...merged]
+    const lines = await Promise.all(joined.map(({ order_no }) => readOrderLines(dbQuery, order_no)))
+    const heldDishes = describeHeldDishes(joined, lines.flat())
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')
     return {
@@ -272,7 +279,7 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
     const preview = await buildSplitStatements(dbQuery, split, localNow())
     const emptied = preview.sources.filter(({ isEmptied }) => isEmptied).map(({ order }) => order)
     const sourceNos = preview.sources.map(({ order }) => order.order_no).join('、')
-    const heldDishes = await describeHeldDishes(moves.map(asLine))
+    const heldDishes = describeHeldDishes(split.orders, moves.map(asLine))
     const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
       question: [

@@ -157,9 +157,8 @@ export function reconcileLocalPaidState(db: Connection, orderNo: string, order: 
   const { changes } = db
     .prepare(
       `UPDATE orders
-       SET status = 'completed', is_suspended = 0, pay_method = 'wechat',
-         final_amount = ?, received_amount = ?, pay_time = ?,
-         remark = COALESCE(remark || ' ', '') || ?, updated_at = ?
+       SET status = 'completed', pay_method = 'wechat', final_amount = ?, received_amount = ?,
+         pay_time = ?, remark = COALESCE(remark || ' ', '') || ?, updated_at = ?
        WHERE order_no = ? AND status IN ('pending', 'confirmed', 0)`,
     )
     .run(received, received, payTimeOf(order), paymentNote(order, '差额'), now(), orderNo)

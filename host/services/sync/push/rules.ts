@@ -123,6 +123,7 @@ const activitiesOf = (db: Connection, order: Row) =>
 export const pushRules: Record<PushedType, PushRule> = {
   order: {
     refers: { employee_id: 'employees', cashier_id: 'employees', operator_id: 'employees' },
+    omits: ['was_placed'],
     lines: {
       table: 'order_items',
       key: 'order_no',
