@@ -111,13 +111,13 @@ test('nobody is told of what prints, is about to, or is no longer waited for', a
   store('moved', '面条')
   db.exec(`UPDATE orders SET status = 'cancelled' WHERE order_no = 'cancelled';
     UPDATE order_items SET status = 2 WHERE order_no = 'returned'`)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   await navigator.locks.request('kitchen ticket printing', async () => {
     db.exec(`UPDATE order_items SET order_no = 'new' WHERE order_no = 'moved'`)
     await tellMissedTickets()
     expect(warning()).toBe('')
   })
-  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
-  onTestFinished(() => void vi.useRealTimers())
   await tellMissedTickets()
   expect(warning()).toMatch(/生蚝（大份） x2$/)
   // What should have begun by then was broken off.

@@ -15,6 +15,11 @@ import {
 const BEGINS_WITHIN = 5000
 let nextLook: ReturnType<typeof setTimeout> | undefined
 
+function lookAgain() {
+  nextLook = undefined
+  tellMissedTickets().catch(console.error)
+}
+
 /** Those on record that are not printing now, in any window. */
 async function findMissedTickets(): Promise<MissedTicket[]> {
   const { held = [], pending = [] } = await navigator.locks.query()
@@ -25,16 +30,11 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
   const begins = ({ orderNo, grownAt }: MissedTicket) =>
     !failedHere.has(orderNo) && grownAt >= from && grownAt <= to
-  const missed = (await readWaitingTickets()).filter(
-    ({ orderNo }) => !printing.has(lockOf(orderNo)),
-  )
-  clearTimeout(nextLook)
-  if (missed.some(begins)) {
-    const look = () => void tellMissedTickets().catch(console.error)
-    // The books have whole seconds.
-    nextLook = setTimeout(look, BEGINS_WITHIN + 1000)
-  }
-  return missed.filter((ticket) => !begins(ticket))
+  const waiting = await readWaitingTickets()
+  const missed = waiting.filter((each) => !printing.has(lockOf(each.orderNo)) && !begins(each))
+  // Another window may still see the lock of a ticket that has just failed.
+  if (missed.length < waiting.length) nextLook ??= setTimeout(lookAgain, BEGINS_WITHIN + 1000)
+  return missed
 }
 
 const advise = (orders: number) =>

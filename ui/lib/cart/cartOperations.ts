@@ -153,7 +153,7 @@ export function setQuantity(
     ((cart.resumedIsPlaced && !line.is_held) || line.serving_status === 1)
   // Neither a new weight nor what was taken off by mistake is another portion.
   const known = Math.max(line.quantity, line.ordered_quantity ?? 0)
-  const isApart = isFree || (isUnderWay && !line.is_weight)
+  const isApart = !line.is_weight && (isFree || isUnderWay)
   const more = isApart ? roundQuantity(Math.max(0, quantity - known)) : 0
   if (more > 0) orderMore(cart, isFree ? { ...line, is_gift: 0 } : line, more)
   line.quantity = roundQuantity(quantity - more)

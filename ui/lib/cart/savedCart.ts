@@ -16,6 +16,8 @@ export function unpackCart(text: string, now = Date.now()): CartState | null {
   try {
     const saved = JSON.parse(text)
     if (!Array.isArray(saved.cartItems) || !(now - saved.timestamp <= DAY_MS)) return null
+    // An earlier version told only by the status that its order was placed.
+    saved.resumedIsPlaced ??= saved.resumedOrderStatus === 'confirmed'
     const known = Object.entries(emptyCart()).map(([field, empty]) => [
       field,
       saved[field] ?? empty,

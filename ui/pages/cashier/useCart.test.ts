@@ -382,6 +382,20 @@ test('a free order keeps its dishes and its full gift free beside one that joins
   expect(await state()).toEqual(free)
 })
 
+test('what was free comes back with no step once somebody has decided about it', async () => {
+  const { cart, price, ...cashier } = await openPage()
+  const items = [dishLine(fish, { order_item_id: 1 })]
+  cashier.applyResumedOrder(takenBack({ isFreeOrder: true, items }))
+  cashier.addTempDish({ name: '加工费', price: 10, quantity: 1, remark: '' })
+  await settle()
+  await cashier.toggleFreeOrder()
+  await cashier.toggleFreeOrder()
+  may.giveFree = false
+  cashier.undo()
+  await settle()
+  expect([cart.isFreeOrder, price.value.originalAmount]).toEqual([false, 78])
+})
+
 test('the cart outlives the page', async () => {
   const before = await openPage()
   before.addDishToCart({ dish: fish })

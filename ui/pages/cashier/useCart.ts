@@ -282,16 +282,22 @@ export function useCart(
     onEdited()
   }
 
+  function decideFreeOrder(isFreeOrder: boolean) {
+    setFreeOrder(cart, isFreeOrder)
+    // Its steps hold what was free before, which nobody may bring back without the right.
+    Object.assign(history, newHistory(toRaw(cart).cartItems))
+  }
+
   async function toggleFreeOrder() {
     if (!canFreeOrder()) return fail('', '您没有免单权限')
     if (cart.isFreeOrder) {
-      setFreeOrder(cart, false)
+      decideFreeOrder(false)
       return succeed('已取消免单')
     }
     const amount = formatAmount(price.value.originalAmount)
     const question = `确定要对本单进行免单操作吗？\n原价：¥${amount}`
     if (!(await confirmAction(question, { title: '免单确认' }))) return
-    setFreeOrder(cart, true)
+    decideFreeOrder(true)
     succeed('已设置免单')
   }
 
