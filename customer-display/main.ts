@@ -61,10 +61,10 @@ const card = (item: Data<'order'>['items'][number]) => `
     </div>
   </li>`
 
-const total = ({ label, text }: Data<'order'>['totals'][number]) =>
+const total = ({ label, text }: NonNullable<Data<'order'>['totals']>[number]) =>
   `<span>${escapeHtml(label)} <b>${escapeHtml(text)}</b></span>`
 
-function showOrder({ customerNo, totalAmount, totals, items }: Data<'order'>) {
+function showOrder({ customerNo, totalAmount, totals = [], items }: Data<'order'>) {
   switchScreen('orderScreen')
   write('customerNo', customerNo && `顾客编号：${customerNo}`)
   write('totalAmount', yuanText(totalAmount))

@@ -34,6 +34,10 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
   const { display, unplug, plugIn } = await openSecondDisplay({ idleTimeout: 0 })
   const guests = onScreen(() => display)
   await guests.says('欢迎光临')
+  await page.evaluate(() =>
+    window.mensaro.customerScreen.showOrder({ items: [{ name: '春卷', quantity: 3, price: 6 }] }),
+  )
+  await guests.says('¥18.00')
 
   await till.run(
     `UPDATE dishes SET name = '清蒸鲈鱼<i>'`,

@@ -159,7 +159,7 @@ test('opening hours are copied between days, and emptied boxes keep their old nu
   await typeOver('[aria-label=银卡会员所需累计消费]', '')
   await press('保存')
   await says('会员设置保存成功')
-  expect((await storedSettings()).member_upgrade_rules).toContain('"required_amount":1000,')
+  expect((await storedSettings()).member_upgrade_rules).toContain('"required_amount":1000')
 
   await openTab('数据管理')
   await turn('自动备份')

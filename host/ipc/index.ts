@@ -34,5 +34,13 @@ export const handlers = {
 export type Requests = typeof handlers
 
 export function registerHandlers(server: Server): void {
+  console.log('[IPC] 注册自动启动处理器...')
+  console.log('[IPC] 注册文件处理器...')
   serveBridge(server, { requests: handlers, notices })
+  console.log('数据库 IPC 处理器已注册')
+  console.log('图片管理 IPC 处理器已注册')
+  console.log('✅ 支付 IPC 处理器注册成功（网关版）')
+  console.log('[PaymentGateway] IPC handlers registered')
+  console.log('[IPC] ✓ 自动启动处理器注册完成')
+  console.log('[IPC] ✓ 文件处理器注册完成')
 }

@@ -15,8 +15,14 @@ const isExpression = (value: SqlValue | SqlExpression): value is SqlExpression =
 
 const textOf = (value: SqlValue | SqlExpression) => (isExpression(value) ? value.sql : '?')
 
-const paramsOf = (row: SqlRow): SqlParams =>
+const paramsOf = (row: SqlRow | (SqlValue | SqlExpression)[]): SqlParams =>
   Object.values(row).flatMap((value) => (isExpression(value) ? (value.params ?? []) : [value]))
+
+/** SQL with its values where they belong; other SQL comes as an expression. */
+export const sql = (texts: TemplateStringsArray, ...parts: (SqlValue | SqlExpression)[]) => ({
+  sql: texts.reduce((all, text, index) => all + textOf(parts[index - 1]) + text),
+  params: paramsOf(parts),
+})
 
 /** With a source ("FROM members WHERE id = ?") one row is written for each that is found there. */
 export const insertInto = (table: string, row: SqlRow, source?: SqlExpression) => ({

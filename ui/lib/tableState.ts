@@ -14,6 +14,6 @@ export const expectsGuestsSql = `EXISTS (SELECT 1 FROM table_reservations
 
 /** What a table is at the local time that is its parameter. */
 export const tableStatusSql = `CASE
-  WHEN tables.status IN (${TableStatus.OCCUPIED}, ${TableStatus.DISABLED}) THEN tables.status
+  WHEN tables.status NOT IN (${TableStatus.FREE}, ${TableStatus.RESERVED}) THEN tables.status
   WHEN ${expectsGuestsSql} THEN ${TableStatus.RESERVED}
   ELSE ${TableStatus.FREE} END`

@@ -104,7 +104,11 @@ async function replaceStore(source: string, format: BackupFormat) {
     const details = format === 'sql' ? { sqlError: messageOf(error) } : { source }
     throw refusalFor(error, ...(isDamage(error) ? damaged : building), details)
   }
-  check(!replacing, 'PRE_RESTORE_BACKUP_FAILED', '正在恢复其他备份，恢复操作已取消')
+  check(
+    !replacing,
+    'PRE_RESTORE_BACKUP_FAILED',
+    '恢复前备份失败: 正在恢复其他备份。为保证数据安全，恢复操作已取消',
+  )
   replacing = true
   let safetyCopy: Awaited<ReturnType<typeof copyStoreAside>> | undefined
   try {

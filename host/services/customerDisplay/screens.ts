@@ -33,9 +33,8 @@ interface ShownLine {
   dish_image?: string | null
   image?: string | null
   quantity?: number
+  /** What one costs the guest. */
   price?: number
-  /** What the guest pays for it; without one, the full price. */
-  subtotal?: number
   specifications?: string | null
   spec_text?: string | null
 }
@@ -63,8 +62,7 @@ function orderLine(line: ShownLine, index: number) {
   const quantity = line.quantity || 1
   const price = line.price || 0
   const specifications = line.specifications || line.spec_text || ''
-  const subtotal = line.subtotal ?? quantity * price
-  return { id: line.id, name, image, quantity, price, specifications, subtotal }
+  return { id: line.id, name, image, quantity, price, specifications, subtotal: quantity * price }
 }
 
 export const orderScreen = (order: ShownOrder) => ({
@@ -73,7 +71,7 @@ export const orderScreen = (order: ShownOrder) => ({
     orderNo: order.order_no || order.orderNo,
     customerNo: order.customer_no || order.customerNo,
     totalAmount: order.total_amount || order.totalAmount || 0,
-    totals: order.totals || [],
+    totals: order.totals,
     items: (order.items || []).map(orderLine),
     createTime: order.created_at || order.createTime || new Date().toISOString(),
   },

@@ -91,7 +91,7 @@ test('a push that is under way refuses a second one, and outlives the switch', a
 })
 
 test('an outage queues each type once, and the first good push empties the queue', async () => {
-  const { office, sync, marks } = await tillAndOffice()
+  const { db, office, sync, marks } = await tillAndOffice()
   office.rules.trouble = ({ name }) => (name === 'push' ? { drop: true } : undefined)
   expect(await sync.push()).toMatchObject({ success: false, queued: true })
   expect(pauses).toEqual([2000, 4000, 8000])
@@ -101,6 +101,10 @@ test('an outage queues each type once, and the first good push empties the queue
 
   office.rules.trouble = undefined
   await sync.push()
+  expect(sync.getStatus().pendingCount).toBe(0)
+
+  db.exec("INSERT INTO sync_pending_queue (data_type, operation) VALUES ('of old', 'push')")
+  await sync.syncCycle()
   expect(sync.getStatus().pendingCount).toBe(0)
 })
 

@@ -137,9 +137,10 @@ export class SyncService implements Engine {
     const result = await this.watched('pull', doPull(this, dataTypes ?? PULL_DEFAULT_TYPES))
     // One that breaks off may have brought something all the same.
     if (!result.success || result.appliedCount > 0) this.journal.menuChanged()
-    void localizeCloudImages(this.db, this.config.origin).then(
-      (hasNew) => hasNew && this.journal.menuChanged(),
-    )
+    if (this.config.serverUrl)
+      void localizeCloudImages(this.db, this.config.origin).then(
+        (hasNew) => hasNew && this.journal.menuChanged(),
+      )
     return result
   }
 

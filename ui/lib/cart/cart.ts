@@ -8,6 +8,8 @@ import { beginningOf, type KeptAmounts, type PricedCart } from '@/ui/lib/pricing
 import type { OrderFace } from './orderFace'
 
 export interface CartState extends PricedCart {
+  /** The order's rate came with the member, and not by hand. */
+  memberDiscountApplied: boolean
   /** Of the order before. Maybe not the guest of this one, and so only proposed. */
   lastMember: CartMember | null
   /** The full gift that was added, or taken off since: it is not added again. */
@@ -69,6 +71,7 @@ export function asNewLine(line: CartLine): CartLine {
 /** What a guest is given for the dishes of a cart: it ends with the last of them. */
 const nothingGiven = () => ({
   discountRate: 10,
+  memberDiscountApplied: false,
   wipeZeroAmount: 0,
   isFreeOrder: false,
   isFreeAsTaken: false,
@@ -102,7 +105,8 @@ export const emptyCart = (): CartState => ({
 
 /** The last dish has gone, and its guest maybe too; a chosen member still has the level's rate. */
 export function endWithLastDish(cart: CartState) {
-  Object.assign(cart, nothingGiven(), { discountRate: memberRate(cart.currentMember) })
+  const discountRate = memberRate(cart.currentMember)
+  Object.assign(cart, nothingGiven(), { discountRate, memberDiscountApplied: discountRate < 10 })
   if (!cart.resumedOrderNo) cart.orderTime = null
 }
 

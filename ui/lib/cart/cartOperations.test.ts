@@ -225,7 +225,7 @@ describe('members', () => {
     ],
     [
       'the rate of the member before goes first',
-      { discountRate: 8.8, currentMember: gold },
+      { discountRate: 8.8, currentMember: gold, memberDiscountApplied: true },
       { id: 2, name: '李雷', discount: null },
       10,
       '已选择会员: 李雷',
@@ -240,7 +240,12 @@ describe('members', () => {
     const cart = cartWith({ discountRate: 5, wipeZeroAmount: 3, pointsDeductionEnabled: true })
     cart.currentMember = gold
     endWithLastDish(cart)
-    expect(cart).toEqual({ ...emptyCart(), currentMember: gold, discountRate: 8.8 })
+    expect(cart).toEqual({
+      ...emptyCart(),
+      currentMember: gold,
+      discountRate: 8.8,
+      memberDiscountApplied: true,
+    })
   })
 
   test('leaving takes the member’s rate and coupon along, not a rate set by hand', () => {
@@ -262,6 +267,10 @@ describe('members', () => {
     applyMember(cart, gold)
     clearMember(cart)
     expect(cart.discountRate).toBe(9)
+    cart.discountRate = 8.8
+    applyMember(cart, gold)
+    clearMember(cart)
+    expect(cart.discountRate).toBe(8.8)
   })
 })
 
@@ -272,7 +281,7 @@ test('table, mode and guests follow each other', () => {
   expect(cart).toMatchObject({ guestCount: 1, orderMode: 'dine_in' })
   Object.assign(cart, { guestCount: 6, cartItems: [line()] })
   selectTable(cart, { ...table, id: 2 })
-  expect(cart.guestCount).toBe(6)
+  expect(cart.guestCount).toBe(4)
   switchOrderMode(cart, 'takeout')
   expect(cart.currentTable).toBeNull()
 })

@@ -175,8 +175,11 @@ export function removeLines(cart: CartState, lines: CartLine[]) {
 
 /** The member takes along what only a member gets; a rate set by hand stays. */
 export function clearMember(cart: CartState) {
-  if (cart.discountRate === memberRate(cart.currentMember)) cart.discountRate = 10
+  const isMembers =
+    cart.memberDiscountApplied && cart.discountRate === memberRate(cart.currentMember)
+  if (isMembers) cart.discountRate = 10
   Object.assign(cart, {
+    memberDiscountApplied: false,
     currentMember: null,
     lastMember: null,
     selectedCoupon: null,
@@ -194,6 +197,7 @@ export function applyMember(cart: CartState, member: CartMember): string {
     return `已选择会员: ${member.name}（等级 ${rate} 折未覆盖当前手工折扣）`
   }
   cart.discountRate = Math.min(cart.discountRate, rate)
+  cart.memberDiscountApplied = cart.discountRate === rate
   return member.isBirthdayMonth
     ? '祝您生日快乐！'
     : `已选择会员: ${member.name}（${member.level_name || '会员'} ${rate}折）`
@@ -203,6 +207,8 @@ export function applyMember(cart: CartState, member: CartMember): string {
 export function selectTable(cart: CartState, table: CartTable): string {
   const isSameParty = cart.cartItems.length > 0 || cart.resumedOrderNo !== null
   if (!isSameParty && !sameId(table.id, cart.currentTable?.id)) cart.guestCount = 1
+  // For extra chairs the number is typed again.
+  cart.guestCount = Math.min(cart.guestCount, table.capacity || Infinity)
   Object.assign(cart, { currentTable: table, partyOrderNo: null, orderMode: 'dine_in' })
   return `已选择${table.number}号台`
 }

@@ -2,6 +2,7 @@ import { drawCustomerNo, drawnCustomerNo } from '@/common/customerNo'
 import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
+import { memberRate } from '@/ui/lib/members/members'
 import { noteKitchenTicket, notePlaced, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import {
   buildCartItemStatements,
@@ -193,6 +194,8 @@ export function resumeOrder(cart: CartState, order: ResumedOrder): void {
     currentMember: order.member,
     guestCount: order.guestCount || 1,
     discountRate: order.discountRate,
+    // An order does not say where its rate came from.
+    memberDiscountApplied: !!order.member && order.discountRate === memberRate(order.member),
     wipeZeroAmount: order.wipeZero,
     isFreeOrder: !!order.isFreeOrder,
     isFreeAsTaken: !!order.isFreeOrder,

@@ -8,7 +8,7 @@ import {
   type StoredLine,
 } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
-import { billedPromotions, composeBill, type BilledOrder } from '@/ui/lib/pricing/bill'
+import { billedPromotions, composeBill, detailRows, type BilledOrder } from '@/ui/lib/pricing/bill'
 import { readRow, readRows } from '@/ui/lib/read'
 import { returnedSql } from '@/ui/lib/reports/revenue'
 import { readDepositExcess, readOrderDeposit } from '@/ui/lib/tables/deposits'
@@ -52,5 +52,8 @@ export async function readBilledOrder(query: QueryRows, order: BilledRow): Promi
   }
 }
 
-export const readBill = async (query: QueryRows, order: BilledRow, lines: StoredLine[]) =>
-  composeBill(await readBilledOrder(query, order), lines.filter(isUnreturned))
+export async function readBill(query: QueryRows, order: BilledRow, lines: StoredLine[]) {
+  const billed = await readBilledOrder(query, order)
+  const bill = composeBill(billed, lines.filter(isUnreturned))
+  return { ...bill, details: detailRows(billed, bill) }
+}

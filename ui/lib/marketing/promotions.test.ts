@@ -47,14 +47,15 @@ test('only what runs now is loaded, in the order in which it is tried', async ()
 test("head office's rules reach the dishes that were made here", async () => {
   const cloud = '1900000000000000001'
   db.exec(`
-    INSERT INTO dishes (id, server_id, name, price) VALUES (901, ${cloud}, '私房菜', 33);
+    INSERT INTO dishes (id, server_id, name, price) VALUES
+      (901, ${cloud}, '私房菜', 33), (902, 8, '春卷', 9), (8, NULL, '同号的菜', 9);
     INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids, server_id) VALUES
       ('八折', 0.8, 'dish', '["${cloud}"]', 1), ('坏', 0.9, 'dish', '["${cloud}', 2),
       ('本店', 0.95, 'dish', '["${cloud}"]', NULL);
     INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, dish_ids, server_id)
       VALUES ('满减', 100, 10, '["${cloud}",7]', 1);
     INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value, server_id)
-      VALUES ('满赠', 100, 'dish', '{"dish_id":"${cloud}"}', 1)`)
+      VALUES ('满赠', 100, 'dish', '{"dish_id":"${cloud}"}', 1), ('再赠', 9, 'dish', '{"dish_id":8}', 1)`)
   const discounts = await loadTimeDiscounts(query)
   expect(discounts.map(({ scope_ids }) => scope_ids)).toEqual([
     '[901]',
@@ -63,6 +64,7 @@ test("head office's rules reach the dishes that were made here", async () => {
   ])
   expect(await loadFullReduceActivities(query)).toMatchObject([{ dish_ids: '[901,7]' }])
   expect(await readRules(query, 'fullgift')).toMatchObject([
+    { gift_value: '{"dish_id":902}', gift_name: '春卷' },
     { gift_value: '{"dish_id":901}', gift_name: '私房菜' },
   ])
 })

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import { readList } from '@/common/json'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
+import { getTodayLocalDate } from '@/common/time'
 import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import type { RechargeGiftRule } from '@/ui/lib/members/recharge'
 import { readRow, readRows } from '@/ui/lib/read'
@@ -76,11 +77,12 @@ export type Activity = { [Kind in ActivityKind]: Rule<Kind> & { type: Kind } }[A
 export const isActivityKind = (kind: RuleKind): kind is ActivityKind =>
   activityKinds.includes(kind as ActivityKind)
 
-/** A full gift keeps only the id of what it gives. */
+/** A full gift keeps only the id of what it gives, which is head office's where the gift is. */
 const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
   WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id')
     OR (full_gift_activities.server_id IS NOT NULL
-      AND server_id = json_extract(gift_value, '$.dish_id')))
+      AND server_id = json_extract(gift_value, '$.dish_id'))
+    ORDER BY id = json_extract(gift_value, '$.dish_id') LIMIT 1)
   WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
 END END AS gift_name`
 
@@ -138,18 +140,18 @@ function usesOf(kind: RuleKind, id: Id): SqlExpression {
   return { sql: 'order_activities WHERE activity_type = ? AND activity_id = ?', params: [kind, id] }
 }
 
-/** The promotion or the offer that hands out the coupon. */
+/** The promotion or the offer that hands out the coupon, or still may. */
 export async function giverOf(query: QueryRows, couponId: Id): Promise<string | undefined> {
   const found = await readRow<{ giver: string }>(
     query,
     `SELECT '满赠活动「' || name || '」' AS giver FROM full_gift_activities
-     WHERE gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
+     WHERE (end_date IS NULL OR end_date >= ?) AND gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
        THEN CAST(json_extract(gift_value, '$.coupon_id') AS TEXT) END
      UNION ALL
      SELECT '积分兑换「' || name || '」' FROM points_exchange_items
      WHERE type = 'coupon' AND type_id = ? AND local_modified IS NOT -2
      LIMIT 1`,
-    [couponId, couponId],
+    [getTodayLocalDate(), couponId, couponId],
   )
   return found?.giver
 }

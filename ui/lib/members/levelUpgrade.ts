@@ -14,15 +14,22 @@ const withStoreAmounts = <Each extends MemberLevel>(levels: Each[], rules: Upgra
     return { ...level, upgrade_amount: rule?.required_amount ?? level.upgrade_amount }
   })
 
-/** The levels with the amounts at which a sale gives them; with none while it gives none. */
-export async function readReachableLevels(query: QueryRows): Promise<Level[]> {
-  const [levels, settings] = await Promise.all([
+/** With the amounts at which a sale gives them, once it does. */
+export async function readLevelsOfStore(query: QueryRows): Promise<Level[]> {
+  const [levels, { member_upgrade_rules }] = await Promise.all([
     readLevels(query),
-    readSettings(query, pick(memberKeys, 'enable_auto_upgrade', 'member_upgrade_rules')),
+    readSettings(query, pick(memberKeys, 'member_upgrade_rules')),
   ])
-  return settings.enable_auto_upgrade
-    ? withStoreAmounts(levels, settings.member_upgrade_rules)
-    : levels.map((level) => ({ ...level, upgrade_amount: null }))
+  return withStoreAmounts(levels, member_upgrade_rules)
+}
+
+/** With no amounts while a sale gives no level. */
+export async function readReachableLevels(query: QueryRows): Promise<Level[]> {
+  const [levels, { enable_auto_upgrade }] = await Promise.all([
+    readLevelsOfStore(query),
+    readSettings(query, pick(memberKeys, 'enable_auto_upgrade')),
+  ])
+  return enable_auto_upgrade ? levels : levels.map((level) => ({ ...level, upgrade_amount: null }))
 }
 
 const steps = (levels: MemberLevel[]) =>

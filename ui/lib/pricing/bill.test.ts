@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PrintedLine, PrintedOrder } from '@/ui/lib/printing/documents'
-import { composeBill } from './bill'
+import { composeBill, detailRows } from './bill'
 
 const dish = (price: number, row: Partial<PrintedLine> = {}): PrintedLine => ({
   dish_name: '菜',
@@ -80,7 +80,7 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     'a deposit above the bill, whose guest is told the way back',
     { deposit: 100, deposit_excess: { amount: 396, channel: '微信' }, final_amount: 100 },
     [dish(100)],
-    '原价¥100.00 押金抵扣-¥496.00 押金差额退还（微信）+¥396.00 实付¥0.00',
+    '原价¥100.00 押金抵扣-¥100.00 押金差额退还（微信）¥396.00 实付¥0.00',
   ],
   [
     'a part paid back, beside a deposit',
@@ -148,10 +148,35 @@ test.each(cases)('%s', (_, order, lines, expected) => {
   const { lines: printed, totals } = composeBill({ order_no: 'N1', ...order }, lines)
   expect(totals.map(({ label, text }) => label + text).join(' ')).toBe(expected)
 
-  // What was paid is a total of its own above what was paid back.
-  const summed = totals.filter(({ label }, row) => label !== '实付' || row === totals.length - 1)
+  // What was paid is a total of its own above what was paid back, and more than the bill was only held.
+  const summed = totals.filter(
+    ({ label }, row) => !/^(实付|押金差额)/.test(label) || row === totals.length - 1,
+  )
   const fen = summed.map(({ text }) => Math.round(Number(text.replace('¥', '')) * 100))
   const due = fen.pop()
   expect(fen.reduce((sum, amount) => sum + amount)).toBe(due)
   expect(printed.reduce((sum, line) => sum + Math.round(line.subtotal! * 100), 0)).toBe(fen[0])
+})
+
+test.each<[Partial<PrintedOrder>, string]>([
+  [
+    { status: 'pending', deposit: 60, final_amount: 100 },
+    '折扣无 优惠金额-¥0.00 抹零-¥0.00 应收金额¥100.00 押金抵扣-¥60.00 应付¥40.00',
+  ],
+  [
+    {
+      discount_rate: 9,
+      discount_amount: 10,
+      promotions: [off30],
+      fees: [{ fee_name: '茶位费', amount: 4 }],
+      wipe_zero_amount: 0.5,
+      points_deduction_amount: 3,
+      final_amount: 60.5,
+      refunded_amount: 10,
+    },
+    '折扣9折 优惠金额-¥40.00（满150减30 -¥30.00） 附加费茶位费 +¥4.00 抹零-¥0.50 积分抵扣-¥3.00 实收金额¥60.50 已退款-¥10.00 退款后实付¥50.50',
+  ],
+])('the details of %j', (order, expected) => {
+  const rows = detailRows(order, composeBill(order, [dish(100)]))
+  expect(rows.map(({ label, text }) => label + text).join(' ')).toBe(`原价¥100.00 ${expected}`)
 })

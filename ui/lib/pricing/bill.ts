@@ -53,11 +53,31 @@ export interface BilledLine {
 
 export const POINTS_LABEL = '积分抵扣'
 
+export const giftLabel = (gift: string): string => `满赠活动（${gift}）`
+
+const ROOM_FEE = '服务费'
+
 export const excessLabel = ({ channel }: DepositExcess): string => `押金差额退还（${channel}）`
 
 export interface TotalRow {
   label: string
   text: string
+}
+
+/** The rows of a bill by what they tell, in their order. */
+interface BillParts {
+  original: TotalRow[]
+  promotions: TotalRow[]
+  /** The order's own discount, or what nothing else explains. */
+  discount: TotalRow[]
+  gift: TotalRow[]
+  fees: TotalRow[]
+  /** The room's fee, and what no row explains. */
+  charges: TotalRow[]
+  wiped: TotalRow[]
+  points: TotalRow[]
+  /** From the order's own amount to what is paid, or what refunds have left of it. */
+  settled: TotalRow[]
 }
 
 /** What the guest pays for, as every kind of printer lays it out. */
@@ -67,6 +87,9 @@ interface Bill<Line extends BilledLine> {
   fees: BilledFee[]
   /** From the dishes to what is paid, or what refunds have left of it, which is the last. */
   totals: TotalRow[]
+  parts: BillParts
+  /** All that the reductions took off. */
+  taken: string
   /** Whether the order's discount was given, and not a promotion in its place. */
   isDiscounted: boolean
   /** Empty when nothing was paid, or not yet. */
@@ -99,13 +122,18 @@ export const billedAmount = (line: BilledLine): number =>
 /** An order that was emptied, but for a gift, and paid back still has its room's fee on record. */
 function feesOf({ fees = [], service_fee, final_amount }: BilledOrder, lines: BilledLine[]) {
   if (!final_amount && !lines.some(({ subtotal }) => subtotal)) return []
-  const roomFee = { fee_name: '服务费', amount: Number(service_fee) }
+  const roomFee = { fee_name: ROOM_FEE, amount: Number(service_fee) }
   return [...fees, roomFee].filter(({ amount }) => amount > 0)
 }
 
-function discountLabel({ discount_rate }: BilledOrder): string {
+const feeRow = ({ fee_name, amount }: BilledFee): TotalRow => ({
+  label: fee_name,
+  text: `+${yuanText(amount)}`,
+})
+
+function rateText({ discount_rate }: BilledOrder): string {
   const rate = Number(discount_rate)
-  return rate > 0 && rate < 10 ? `折扣（${rate}折）` : '折扣'
+  return rate > 0 && rate < 10 ? `${rate}折` : ''
 }
 
 /**
@@ -129,10 +157,9 @@ export function composeBill<Line extends BilledLine>(
     unexplained -= taken
     return [{ label, text: `-${fenText(taken)}` }]
   }
-  const takenLast = [
-    ...takeOff('抹零', toFen(order.wipe_zero_amount)),
-    ...takeOff(POINTS_LABEL, toFen(order.points_deduction_amount)),
-  ]
+  const wiped = takeOff('抹零', toFen(order.wipe_zero_amount))
+  const points = takeOff(POINTS_LABEL, toFen(order.points_deduction_amount))
+  const taken = fenText(Math.max(0, unexplained))
 
   // The order's discount and its promotions are stored also when they were not given. They are
   // named when they explain the rest, but for the fen by which each line is rounded: these fall on the
@@ -146,9 +173,10 @@ export function composeBill<Line extends BilledLine>(
   )
   const [largest] = given.toSorted((a, b) => b.fen - a.fen)
   if (largest?.fen > 0 && !isDiscounted) largest.fen += unexplained - sumFen(promotions)
-  const reductions = given.flatMap(({ name, fen }) => takeOff(name, fen))
-  const restLabel = isDiscounted && namesDiscount ? discountLabel(order) : '优惠'
-  reductions.push(...takeOff(restLabel, unexplained))
+  const promotionRows = given.flatMap(({ name, fen }) => takeOff(name, fen))
+  const rate = rateText(order)
+  const discountLabel = rate ? `折扣（${rate}）` : '折扣'
+  const discount = takeOff(isDiscounted && namesDiscount ? discountLabel : '优惠', unexplained)
 
   const returnedFen = toFen(order.returned_amount)
   const refundedFen = toFen(order.refunded_amount)
@@ -159,22 +187,24 @@ export function composeBill<Line extends BilledLine>(
   const backFen = returnedFen + refundedFen
   const paid = isPaid(order)
   const byDepositAlone = depositFen > 0 && dueFen === 0
-  return {
-    lines,
-    fees,
-    totals: [
-      { label: '原价', text: fenText(originalFen) },
-      ...reductions,
-      ...(order.full_gift ? [{ label: `满赠活动（${order.full_gift}）`, text: yuanText(0) }] : []),
-      ...fees.map(({ fee_name, amount }) => ({ label: fee_name, text: `+${yuanText(amount)}` })),
+  const ofRoom = fees.filter(({ fee_name }) => fee_name === ROOM_FEE)
+  const parts: BillParts = {
+    original: [{ label: '原价', text: fenText(originalFen) }],
+    promotions: promotionRows,
+    discount,
+    gift: order.full_gift ? [{ label: giftLabel(order.full_gift), text: yuanText(0) }] : [],
+    fees: fees.filter((fee) => !ofRoom.includes(fee)).map(feeRow),
+    charges: [
+      ...ofRoom.map(feeRow),
       ...(unexplained < 0 ? [{ label: '调整', text: `+${fenText(-unexplained)}` }] : []),
-      ...takenLast,
+    ],
+    wiped,
+    points,
+    settled: [
       ...(returnedFen > 0 ? [{ label: '已退菜品', text: `+${fenText(returnedFen)}` }] : []),
-      ...(depositFen + excessFen > 0
-        ? [{ label: '押金抵扣', text: `-${fenText(depositFen + excessFen)}` }]
-        : []),
+      ...(depositFen > 0 ? [{ label: '押金抵扣', text: `-${fenText(depositFen)}` }] : []),
       ...(excessFen > 0
-        ? [{ label: excessLabel(order.deposit_excess!), text: `+${fenText(excessFen)}` }]
+        ? [{ label: excessLabel(order.deposit_excess!), text: fenText(excessFen) }]
         : []),
       { label: paid ? '实付' : '应付', text: fenText(dueFen) },
       ...(backFen > 0
@@ -184,8 +214,41 @@ export function composeBill<Line extends BilledLine>(
           ]
         : []),
     ],
+  }
+  return {
+    lines,
+    fees,
+    totals: Object.values(parts).flat(),
+    parts,
+    taken,
     isDiscounted,
     payMethod:
       paid && !byDepositAlone ? payMethodLabel(order.pay_method || order.payment_method) : '',
   }
+}
+
+/**
+ * The same sums as an order's details have them: with what the reductions took in one, with its rate
+ * and 抹零 also when they took nothing, and with its own amount before a deposit and refunds.
+ */
+export function detailRows(
+  order: BilledOrder,
+  bill: Bill<BilledLine>,
+  amountLabel = isPaid(order) ? '实收金额' : '应收金额',
+): TotalRow[] {
+  const { original, promotions, gift, fees, charges, wiped, points, settled } = bill.parts
+  const inOne = (rows: TotalRow[]) => rows.map(({ label, text }) => `${label} ${text}`).join('；')
+  const names = inOne([...promotions, ...gift])
+  const amount = yuanText(order.final_amount)
+  return [
+    ...original,
+    { label: '折扣', text: rateText(order) || '无' },
+    { label: '优惠金额', text: `-${bill.taken}${names && `（${names}）`}` },
+    ...(fees.length ? [{ label: '附加费', text: inOne(fees) }] : []),
+    ...charges,
+    ...(wiped.length ? wiped : [{ label: '抹零', text: `-${yuanText(0)}` }]),
+    ...points,
+    { label: amountLabel, text: amount },
+    ...settled.filter(({ label, text }) => text !== amount || !/^[实应]付$/.test(label)),
+  ]
 }

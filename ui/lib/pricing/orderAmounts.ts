@@ -7,7 +7,7 @@ import { computeOrderAdditionalFees, readStoredFees, sumFees } from '@/ui/lib/or
 import { lineSubtotalFen, thousandths } from '@/ui/lib/orders/lineAmounts'
 import { isFreeOrder } from '@/ui/lib/orders/openOrder'
 import { readRows } from '@/ui/lib/read'
-import { isOpenSql, isUnreturnedSql, marksFor } from '@/ui/lib/sql'
+import { isOpenSql, isUnreturnedSql, marksFor, sql } from '@/ui/lib/sql'
 
 /** What decides the amount of a stored line, or of one that is about to be stored. */
 export interface AmountLine {
@@ -204,31 +204,23 @@ export function buildOrderAmountUpdate({
   updatedAt?: string | null
   errorMessage?: string
 }): GuardedStatement {
+  const sums = originalFromDb
+    ? { sql: storedSumsSql, params: [orderNo] }
+    : sql`SELECT ${newOriginalFen} AS original, ${Math.min(eligibleFen, newOriginalFen)} AS eligible`
+  const due = sql`MAX(0, sums.original - sums.discount - ${wipeZeroFen}
+    - MIN(${Math.max(0, marketingFen)}, sums.original)) + ${serviceFeeFen + feesFen}`
   return {
-    sql: `UPDATE orders
-          SET original_amount = sums.original / 100.0,
-              discount_amount = sums.discount / 100.0,
-              service_fee = ? / 100.0,
-              final_amount = ${
-                isFree
-                  ? '0'
-                  : '(MAX(0, sums.original - sums.discount - ? - MIN(?, sums.original)) + ?) / 100.0'
-              },
-              pay_method = ${isFree ? "'free'" : "NULLIF(pay_method, 'free')"},
-              updated_at = ?
-          FROM (SELECT original, (eligible * ? + 500) / 1000 AS discount
-                FROM (${originalFromDb ? storedSumsSql : 'SELECT ? AS original, ? AS eligible'})
-               ) AS sums
-          WHERE order_no = ? AND ${isOpenSql}${updatedAt === undefined ? '' : ' AND updated_at IS ?'}`,
-    params: [
-      serviceFeeFen,
-      ...(isFree ? [] : [wipeZeroFen, Math.max(0, marketingFen), serviceFeeFen + feesFen]),
-      now,
-      1000 - permille(discountRate),
-      ...(originalFromDb ? [orderNo] : [newOriginalFen, Math.min(eligibleFen, newOriginalFen)]),
-      orderNo,
-      ...(updatedAt === undefined ? [] : [updatedAt]),
-    ],
+    ...sql`UPDATE orders
+           SET original_amount = sums.original / 100.0,
+               discount_amount = sums.discount / 100.0,
+               service_fee = ${serviceFeeFen} / 100.0,
+               final_amount = (${isFree ? 0 : due}) / 100.0,
+               pay_method = ${isFree ? 'free' : { sql: "NULLIF(pay_method, 'free')" }},
+               updated_at = ${now}
+           FROM (SELECT original, (eligible * ${1000 - permille(discountRate)} + 500) / 1000 AS discount
+                 FROM (${sums})) AS sums
+           WHERE order_no = ${orderNo} AND ${{ sql: isOpenSql }}
+             AND ${updatedAt === undefined ? 1 : sql`updated_at IS ${updatedAt}`}`,
     minChanges: 1,
     errorMessage,
   }

@@ -47,10 +47,10 @@ const hasOwnDiscount = (line: Pick<CartLine, 'discount_rate'>): boolean =>
 const unitPrice = (line: Pick<CartLine, 'price' | 'discount_rate'>): number =>
   hasOwnDiscount(line) ? (line.price * line.discount_rate!) / 10 : line.price
 
-const getItemSubtotal = (line: PricedLine): number => unitPrice(line) * line.quantity
+const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
 
 const sumAmounts = (lines: PricedLine[]): number =>
-  lines.reduce((sum, line) => sum + getItemSubtotal(line), 0)
+  lines.reduce((sum, line) => sum + lineAmount(line), 0)
 
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
@@ -60,6 +60,9 @@ export const meetsCouponThreshold = (coupon: MemberCoupon, originalAmount: numbe
 
 /** A line's unit price after its own discount, for display. */
 export const getItemDiscountedPrice = (line: PricedLine): string => formatAmount(unitPrice(line))
+
+/** The same for all of its units, also of a gift. */
+export const getItemSubtotal = (line: PricedLine): string => formatAmount(lineAmount(line))
 
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
@@ -204,7 +207,7 @@ export function computeCouponBlockReasons({
 /** What a kept price depends on: when this text changes, the cart was edited. */
 export const pricedCartKey = (cart: PricedCart): string =>
   JSON.stringify([
-    cart.cartItems.map((line) => [line.id, getItemSubtotal(line), line.quantity, !!line.is_gift]),
+    cart.cartItems.map((line) => [line.id, lineAmount(line), line.quantity, !!line.is_gift]),
     cart.discountRate,
     cart.wipeZeroAmount,
     cart.isFreeOrder,

@@ -37,9 +37,13 @@ function deviceProblem({ connectionType: type, ...form }: WizardForm) {
   return systemProblem(type)
 }
 
-export function wizardProblem(form: WizardForm): string | undefined {
+/** Pages reach a printer by its name in the system; only commands need its own address. */
+export function wizardProblem(
+  form: WizardForm,
+  sendsCommands = form.printMode === 'escpos',
+): string | undefined {
   if (!form.name) return '请输入打印机名称'
-  const problem = form.printMode === 'escpos' && deviceProblem(form)
+  const problem = sendsCommands && deviceProblem(form)
   if (problem) return problem
   if (needsSystemPrinter(form) && !form.systemPrinterName) return '请选择系统打印机'
 }

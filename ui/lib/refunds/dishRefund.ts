@@ -187,15 +187,18 @@ async function planReturn(query: QueryRows, { order, parts }: DishRefund, by: Si
     { reason: ordersPage, operator: by.operator_name, now: by.created_at },
     orderChanged,
   )
+  const reversal = { order, by }
   const cancel = updateRows(
     'orders',
-    { status: 'cancelled', final_amount: 0, ...refundedBy({ order, by }) },
+    { status: 'cancelled', final_amount: 0, ...refundedBy(reversal) },
     { sql: `id = ? AND ${isOpenSql}`, params: [order.id] },
   )
   return {
     statements: [
       ...statements,
-      ...(lines.length ? [] : [cancel, releaseTableOfOrder(order.order_no)]),
+      ...(lines.length
+        ? []
+        : [cancel, returnCoupons(reversal), releaseTableOfOrder(order.order_no)]),
     ],
     refundFen: toFen(order.final_amount) - (lines.length ? dueFen : 0),
     isUnpaid: false,

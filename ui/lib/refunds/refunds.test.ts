@@ -276,6 +276,14 @@ describe('the refund of dishes', () => {
     expect(column('SELECT status FROM tables')).toEqual([0])
     expect(untouched()).toEqual(before)
   })
+
+  test('gives the coupon of an open order back with its last dish', async () => {
+    store.sell(withAll)
+    store.db.exec(`UPDATE orders SET status = 'pending'`)
+    expect(column('SELECT status FROM member_coupons')).toEqual([1])
+    await returnDishes({ 牛肉面: 3, 清蒸鱼: 1.25 })
+    expect(column('SELECT status FROM member_coupons')).toEqual([0])
+  })
 })
 
 describe('a dish of a paid bill brings back what it cost', () => {

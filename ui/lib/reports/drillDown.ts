@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { QueryRows, SqlParams } from '@/common/sql'
 import { readRows } from '@/ui/lib/read'
 import { soldLinesSql } from './dishSales'
-import { countedOrdersSql, reductionSql } from './revenue'
+import { countedOrdersSql, discountsSql } from './revenue'
 import { boundsOf, LINE_DAYS, ORDER_DAYS, piecesOf, readInPieces, sumOf, type Span } from './span'
 
 /** One figure of the report: a day, or a pay method, dish or member within the span. */
@@ -22,8 +22,7 @@ export interface DrillDownRow {
   original_amount: number | null
   final_amount: number | null
   points_earned: number | null
-  /** All that its bill takes off. */
-  reduction?: number
+  discounts?: number
   member?: string | null
   item_count?: number
   dish_name?: string
@@ -41,7 +40,7 @@ const orders = `FROM orders o INDEXED BY idx_orders_order_time WHERE ${countedOr
 
 const lists = {
   date: {
-    columns: `${orderColumns}, ${reductionSql} AS reduction`,
+    columns: `${orderColumns}, ${discountsSql} AS discounts`,
     rows: orders,
     days: ORDER_DAYS,
   },

@@ -1,13 +1,11 @@
 import { toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { ranked, ratio } from './figures'
-import { countedLinesSql, countedOrdersSql, reductionSql } from './revenue'
+import { countedLinesSql, countedOrdersSql, discountsSql } from './revenue'
 import { addUp, inSpanSql, LINE_DAYS, readInPieces, sumFenSql, sumOf, type Span } from './span'
 
 /** What promotions and coupons took off an order; rounded, or the noise of floats would count. */
-const residualSql = `MAX(0, ROUND(
-  ${reductionSql} - COALESCE(discount_amount, 0) - COALESCE(wipe_zero_amount, 0)
-  - COALESCE(points_deduction_amount, 0), 2))`
+const residualSql = `MAX(0, ROUND(${discountsSql} - COALESCE(discount_amount, 0), 2))`
 
 /** For each kind: which rows are of it, and the yuan (or points) that such a row brings. */
 type Kinds<Kind extends string> = Record<Kind, [when: string, amount: string]>

@@ -129,6 +129,17 @@ it.each<Pick<DrillDown, 'type' | 'key'>>([
   }
 })
 
+it("leaves 抹零 and points out of a day's discounts", async () => {
+  sales.order('A', march, 83, {
+    original_amount: 100,
+    wipe_zero_amount: 2,
+    points_deduction_amount: 5,
+  })
+  const source = drillDownSource(query, { type: 'date', span: year, name: '' })
+  await source.count()
+  expect(await source.rows(20, 0)).toMatchObject([{ discounts: 10 }])
+})
+
 describe('export', () => {
   async function collect(sections: ExportRequest['sections'], format: ExportRequest['format']) {
     const sheets = await collectReportExportData(query, { span: year, sections, format }, () => {})

@@ -47,6 +47,10 @@ export const reductionSql = `IIF(o.original_amount > 0, MAX(0, ROUND(
   + IIF(o.${isOnlineSql}, 0,
         (SELECT TOTAL(amount) FROM order_additional_fees WHERE order_no = o.order_no)), 2)), 0)`
 
+/** What discounts, promotions and coupons have of it. */
+export const discountsSql = `MAX(0, ROUND(${reductionSql} - COALESCE(o.wipe_zero_amount, 0)
+  - COALESCE(o.points_deduction_amount, 0), 2))`
+
 /** The part of a refund row that went back as a deposit, and so not by the row's pay method. */
 export const refundedDepositSql = `COALESCE(${noteSql('deposit_amount')}, 0)`
 

@@ -55,13 +55,14 @@ export const cashierKeys = {
   alipay_qrcode: text(),
 }
 
+/** Stored with only what the store has set; the rest follows head office. */
 export interface UpgradeRule {
   level_id: Id
   level_name: string
   /** Null for a level that no consumption reaches. */
-  required_amount: number | null
+  required_amount?: number | null
   /** Tenths. Only shown: a sale takes the discount of the level itself. */
-  discount: number
+  discount?: number
 }
 
 export const defaultGreeting = '祝您生日快乐！今天消费享受特别折扣！'

@@ -143,7 +143,7 @@ const sections = [
     fields: [
       list('桌台操作', 'table', [
         ...labelled('table_merge', 'table_transfer', 'table_split'),
-        [['table_create', 'table_edit', 'table_delete'], '桌台管理（增删改）'],
+        [['table_manage', 'table_create', 'table_edit', 'table_delete'], '桌台管理（增删改）'],
       ]),
     ],
   },
@@ -228,7 +228,6 @@ const withoutBox: Record<Exclude<PermissionCode, CodeWithBox>, true> = {
   table_status: true,
   table_layout: true,
   table_checkout: true,
-  table_manage: true,
 }
 
 const codesWithBox = new Set(

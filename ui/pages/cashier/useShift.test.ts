@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest'
-import type { PrintJob } from '@/host/services/printing/printJob'
 import { openPageBridge } from '@/testing/pageBridge'
 import { useShift } from './useShift'
 
@@ -27,20 +26,21 @@ test('a reason does not outlive the difference that it was typed for', async () 
   expect(stored()).toEqual({ status: 'closed', difference_amount: -93 })
 })
 
-test('the report goes to the printer of the till, whatever kind that is', async () => {
+const lines = expect.arrayContaining(['应有现金：¥0.00'])
+
+test.each([
+  ['html', 'receipt', { html: expect.stringContaining('应有现金'), printerName: 'POS-58' }],
+  ['escpos', 'dispatch', { printerId: 1, notice: { title: '交班报表', lines } }],
+])('the report goes to the %s printer of the till', async (mode, channel, job) => {
   const db = openPageBridge()
   db.exec(`INSERT INTO shift_records (employee_id, shift_type, status, created_at)
              VALUES (1, '早班', 'open', '2020-03-01 08:00:00');
-           INSERT INTO printers (name, type, status, device_name, paper_size)
-             VALUES ('前台', 'cashier', 1, 'POS-58', '58mm')`)
-  const dispatch = vi.fn<(job: PrintJob) => Promise<object>>(async () => ({ success: true }))
-  Object.assign(window.mensaro, { print: { dispatch } })
+           INSERT INTO printers (name, type, status, device_name, paper_size, print_mode)
+             VALUES ('前台', 'cashier', 1, 'POS-58', '58mm', '${mode}')`)
+  const print = vi.fn(async () => ({ success: true }))
+  Object.assign(window.mensaro, { print: { [channel]: print } })
   const { load, printShiftReport } = useShift(() => {})
   await load()
   await printShiftReport()
-  expect(dispatch).toHaveBeenCalledOnce()
-  expect(dispatch.mock.lastCall![0]).toMatchObject({
-    html: expect.stringContaining('应有现金'),
-    notice: { title: '交班报表', lines: expect.arrayContaining(['应有现金：¥0.00']) },
-  })
+  expect(print).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(job))
 })

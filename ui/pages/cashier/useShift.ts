@@ -140,16 +140,20 @@ export function useShift(onChanged: () => void) {
     if (!shift.value || !figures.value) return
     const printer = await getActivePrinter('cashier')
     const report = [shift.value, figures.value.stats, localNow()] as const
-    const html = buildShiftReportHtml(...report)
+    const page = { html: buildShiftReportHtml(...report), pageSize: printer?.paper_size }
+    const { print } = window.mensaro
     try {
       if (printer) {
+        const { print_mode, device_name: printerName } = printer
         const notice = buildShiftReportLines(...report)
-        const reply = await dispatchPrint({ printer, printType: 'notice', html, notice })
+        const reply = await ((print_mode || 'html') === 'html'
+          ? print.receipt({ ...page, printerName })
+          : dispatchPrint({ printer, printType: 'notice', notice }))
         if (reply.success) return succeed('打印成功')
         console.error('小票机打印失败，回退系统打印:', reply.error)
       }
       // Without a printer's name the system asks for one.
-      const reply = await window.mensaro.print.receipt({ html, pageSize: printer?.paper_size })
+      const reply = await print.receipt(page)
       if (!reply.success) fail('打印失败：', reply.error)
     } catch (error) {
       failWithError('打印失败：', error)

@@ -56,18 +56,18 @@ beforeEach(() => {
 })
 afterEach(() => void vi.unstubAllGlobals())
 
+const giving = (until = 'NULL') =>
+  `INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value, end_date)
+   VALUES ('满百送券', 100, 'coupon', '{"coupon_id":"${id}"}', ${until});`
+
 test.each<[RuleKind, string, string, number | undefined]>([
   ['coupons', '', '删除成功', undefined],
   ['coupons', held(1, 1), '已停用该券（已发放的券不受影响）', 0],
   ['coupons', 'UPDATE coupons SET server_id = id', '该记录由总部下发', 1],
   ['coupons', "UPDATE coupons SET name = '充值赠送抵扣券'", '储值赠送的抵扣券', 1],
-  [
-    'coupons',
-    `INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value)
-     VALUES ('满百送券', 100, 'coupon', '{"coupon_id":"${id}"}')`,
-    '满赠活动「满百送券」',
-    1,
-  ],
+  ['coupons', giving(), '满赠活动「满百送券」', 1],
+  ['coupons', giving("'2020-01-01'"), '删除成功', undefined],
+  ['coupons', giving() + held(1), '已停用该券', 0],
   ['timediscount', attributed('fullreduce'), '删除成功', undefined],
   ['timediscount', attributed('timediscount'), '已停用该限时折扣（历史记录保留）', 0],
   ['timediscount', 'DROP TABLE order_activities', '删除失败：no such table', 1],

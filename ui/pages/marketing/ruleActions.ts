@@ -93,9 +93,9 @@ export async function deleteOrDisableRule(kind: RuleKind, rule: Rule, reload: Re
   }
   let uses: number
   try {
-    const giver = kind === 'coupons' && (await giverOf(dbQuery, rule.id))
-    if (giver) return refuse(`${giver}在发放该优惠券，不能删除`)
     uses = await countUses(dbQuery, kind, rule.id)
+    const giver = !uses && kind === 'coupons' && (await giverOf(dbQuery, rule.id))
+    if (giver) return refuse(`${giver}在发放该优惠券，不能删除`)
   } catch (error) {
     return failWithError('删除失败：', error)
   }

@@ -129,7 +129,7 @@ test('rights decide what a row offers, and are asked again', async () => {
   expect(getRowActions().map(({ key }) => key)).toEqual(['detail', 'recharge', 'gifts', 'records'])
   db.exec('UPDATE members SET balance = 100, balance_principal = 100')
   expect([
-    mayAct('deactivate', member()),
+    mayAct('deactivate'),
     await submitBalanceRefund({}, member(), refund),
     await batchChangeLevel([member()], (await readLevels(dbQuery))[1]),
   ]).toEqual([false, false, false])

@@ -30,7 +30,8 @@ export const getRowActions = (): RowAction[] =>
     .map((key) => ({ key, ...actions[key] }))
 
 /** Tells why not. */
-export function mayAct(key: MemberAction, member: Member): boolean {
-  if (!isAllowed(key)) return fail('', '您没有该操作权限，请联系店长或老板')
-  return key !== 'refund' || moneyOf(member).balance > 0 || refuse('该会员余额为0，无法退款')
-}
+export const mayAct = (key: MemberAction): boolean =>
+  isAllowed(key) || fail('', '您没有该操作权限，请联系店长或老板')
+
+export const hasToRefund = (member: Member | null): boolean =>
+  (!!member && moneyOf(member).balance > 0) || refuse('该会员余额为0，无法退款')

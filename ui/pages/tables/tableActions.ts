@@ -33,7 +33,12 @@ export function buildTableActions(table: Table): RowAction[] {
   const isOccupied = table.status === TableStatus.OCCUPIED
   return [
     { key: 'edit', label: '编辑', primary: true, hidden: !canTableAction('edit') },
-    { key: 'reserve', label: '预订', primary: !isOccupied, hidden: !isReservable(table) },
+    {
+      key: 'reserve',
+      label: '预订',
+      primary: true,
+      hidden: table.status !== TableStatus.FREE || !isReservable(table),
+    },
     {
       key: 'transfer',
       label: '转台',

@@ -49,7 +49,7 @@ export async function doPush(engine: Engine, dataTypes: string[]): Promise<PushR
   engine.journal.begin('push')
   try {
     const reply = await exchange(engine, types)
-    dequeuePending(engine.db, types)
+    dequeuePending(engine.db, dataTypes)
     return reply
   } catch (error) {
     for (const type of types) restorePushing(engine.db, type)

@@ -155,11 +155,11 @@ function settleRows(
 export async function settle(
   engine: Engine,
   collected: Collected,
-  { conflicts, failCount, inDoubt, isRepeated }: Outcome,
+  { conflicts, failCount, inDoubt, isRepeated, refusal }: Outcome,
   isBehind: boolean,
 ): Promise<void> {
   const conflictsOf = (type: PushedType) => conflicts.filter(({ dataType }) => dataType === type)
-  if (inDoubt) {
+  if (inDoubt && !refusal) {
     const types = [...collected]
       .filter(([type, sent]) => namedBy(conflictsOf(type), sent).length < sent.length)
       .map(([type]) => type)

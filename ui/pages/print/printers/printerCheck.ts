@@ -103,5 +103,6 @@ export async function testPrint(printer: StoredPrinter, storeName: string): Prom
   const { send, success, failure } = rowTests[mode ?? ''] ?? rowTests.html
   const reply = await replyOf(() => send(printer, storeName))
   if (reply.success) return succeed(success)
-  return failToPrint(reply.thrown ? '打印失败: ' : failure, reply.error)
+  const { thrown, error = '未知错误' } = reply
+  return failToPrint('', (thrown ? '打印失败: ' : failure) + error)
 }

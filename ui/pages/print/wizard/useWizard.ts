@@ -211,13 +211,13 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     ElMessage.info('请手动填写连接参数')
   }
 
-  function validateWizardForm() {
-    const problem = wizardProblem(form)
+  function validateWizardForm(sendsCommands?: boolean) {
+    const problem = wizardProblem(form, sendsCommands)
     return !problem || refuse(problem)
   }
 
   const [test, testing] = useBusy(async (kind: WizardTest) => {
-    if (!validateWizardForm()) return
+    if (!validateWizardForm(kind === 'drawer' || undefined)) return
     const { start, send, passed, success, failure } = wizardTests[kind]
     if (kind === 'basic') testPassed.value = false
     appendWizardLog('INFO', start)

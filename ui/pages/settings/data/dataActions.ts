@@ -95,10 +95,11 @@ async function importAndRestore(): Promise<string | false> {
     `恢复的备份: ${data.restoredFrom} ${isSql ? '（标准备份）' : '（快速备份）'}`,
     ...('restoredSize' in data ? [`文件大小: ${data.restoredSize} MB`] : []),
     '',
-    '重要提示：关闭本提示后应用将退出，请立即重启应用以使更改生效！',
+    '重要提示：请立即重启应用以使更改生效！',
     '恢复前的数据已自动备份到：',
     data.autoBackupName,
     '',
+    '关闭本提示后应用会自动退出，请再次打开它。',
     picturesNote,
   ].join('\n')
 }
