@@ -120,8 +120,13 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
 
 /** What returned dishes of a paid order bring back, in fen, or why they can't go back. */
 export async function quoteDishRefund(query: QueryRows, dishRefund: DishRefund) {
-  const { refund } = await priceDishRefund(query, dishRefund)
-  return { refundFen: refund, refusal: await readRefusal(query, dishRefund, refund) }
+  const { original, refund } = await priceDishRefund(query, dishRefund)
+  return {
+    refundFen: refund,
+    /** Spent points that a whole refund would give back. */
+    lostPoints: original === 0 && refund > 0 ? (dishRefund.order.points_used ?? 0) : 0,
+    refusal: await readRefusal(query, dishRefund, refund),
+  }
 }
 
 const ordersPage = '订单页退菜'

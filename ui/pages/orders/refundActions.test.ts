@@ -160,6 +160,16 @@ test.each([
   expect(told).toEqual([`success 退菜成功，${done}`])
 })
 
+test('who takes all dishes back hears of the spent points that only a whole refund gives back', async () => {
+  store.sell({ ...withMember(95), pointsDeduction: { amount: 5, points: 500 }, finalAmount: 95 })
+  const giveBack = async (quantities: Record<string, number>) =>
+    submitOrderDishRefund(await store.choose(quantities), () => {})
+  await giveBack({ 牛肉面: 1 })
+  expect(asked.at(-1)).not.toContain('积分')
+  await giveBack({ 牛肉面: 2, 清蒸鱼: 1.25 })
+  expect(asked.at(-1)).toContain('抵扣的 500 积分不随退菜退还')
+})
+
 test.each<[string, () => Promise<unknown>]>([
   ['退款', () => submit(0)],
   [

@@ -177,9 +177,12 @@ export async function submitOrderDishRefund(
   ]
   try {
     if (isPaid(order)) {
-      const { refundFen, refusal } = await quoteDishRefund(dbQuery, dishRefund)
+      const { refundFen, lostPoints, refusal } = await quoteDishRefund(dbQuery, dishRefund)
       if (refusal) return refuse(refusal)
       question.push(`实退（${formatPayMethod(order.pay_method)}）：${fenText(refundFen)}`)
+      if (lostPoints) {
+        question.push(`抵扣的 ${lostPoints} 积分不随退菜退还；需要退还的，请取消并改用「退款」`)
+      }
     }
     const options = { title: '确认退菜', confirm: '确认' }
     if (!(await confirmAction(question.join('\n'), options))) return false
