@@ -32,7 +32,8 @@ import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { followFreeOrder, setFreeOrder } from '@/ui/lib/cart/freeOrder'
 import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
-import { isPartySeated } from '@/ui/lib/cart/resumedOrder'
+import { holdsChanges } from '@/ui/lib/cart/orderFace'
+import { isPartySeated, readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import { packCart, packedIn, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
 import { resumeOrder } from '@/ui/lib/cart/storedCart'
 import { fullGiftQuantity } from '@/ui/lib/marketing/promotionMatches'
@@ -348,11 +349,22 @@ export function useCart(
     beginNextOrder(cart, party)
   }
 
-  function applyResumedOrder(order: ResumedOrder) {
+  function takeBack(order: ResumedOrder) {
     resumeOrder(cart, order)
     Object.assign(history, newHistory(toRaw(cart).cartItems))
-    succeed('取单成功')
     onEdited()
+  }
+
+  function applyResumedOrder(order: ResumedOrder) {
+    takeBack(order)
+    succeed('取单成功')
+  }
+
+  /** Unless the cart says something else, it shows the order as the map has left it. */
+  async function rereadOrder(id: Id) {
+    const order = await readResumedOrder(dbQuery, id).catch(() => null)
+    const isSame = order && sameId(cart.resumedOrderId, id) && !holdsChanges(cart)
+    if (isSame && order.updatedAt !== cart.resumedUpdatedAt) takeBack(order)
   }
 
   /** The next guests at a table must not begin with the order of those who have paid. */
@@ -394,8 +406,10 @@ export function useCart(
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
     const state = stored && (orderStates[stored.status] ?? '已关闭')
     const order = stored && `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
-    const isOver = !saved.resumedOrderNo || (isOld && state !== '未结账')
+    const isUnchanged = !!saved.resumedOrderNo && !holdsChanges(cart)
+    const isOver = !saved.resumedOrderNo || ((isOld || isUnchanged) && state !== '未结账')
     if (!order || !isOver) {
+      if (stored && isUnchanged) void rereadOrder(stored.id)
       const restored = '已恢复之前的收银数据'
       if (!isOld) return void succeed(restored)
       return void leaveToStaff(`${restored}${order ? `：${order}` : ''}${warning}`)
@@ -404,7 +418,9 @@ export function useCart(
     Object.assign(cart, emptyCart())
     Object.assign(history, newHistory())
     onEdited()
-    leaveToStaff(`${order}已保存，不再恢复${warning}`)
+    const message = `${order}已保存，不再恢复${warning}`
+    if (isUnchanged && !isOld) refuse(message)
+    else leaveToStaff(message)
   }
 
   return {

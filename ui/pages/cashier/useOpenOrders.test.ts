@@ -540,6 +540,27 @@ test('a table stays chosen for its party until it has paid, whoever sits there t
   expect(await reload()).toBeUndefined()
 })
 
+test('an order that only lies in the cart is shown as the map has left it', async () => {
+  order('茶')
+  await orders.placeOrder()
+  await takeBack()
+  const reload = async () => {
+    await new Promise((saved) => setTimeout(saved))
+    await cashier.restoreCashierCache()
+    await new Promise((read) => setTimeout(read))
+    return cashier.cart.cartItems.map(({ quantity }) => quantity)
+  }
+  db.exec(`UPDATE order_items SET quantity = 3; UPDATE orders SET updated_at = '2026-01-01'`)
+  expect(await reload()).toEqual([3])
+  await cashier.decreaseLineQuantity(0)
+  db.exec(`UPDATE orders SET updated_at = '2026-01-02'`)
+  expect(await reload()).toEqual([2])
+  await takeBack()
+  db.exec(`UPDATE orders SET status = 'completed'`)
+  expect(await reload()).toEqual([])
+  expect(told.at(-1)).toMatch(/已结账）已保存，不再恢复$/)
+})
+
 test('a dish typed for a party that has paid does not wait at its table for the next one', async () => {
   db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
   cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)

@@ -159,13 +159,15 @@ export async function submitDishRefund({ reason, remark, ...part }: DishReturn) 
         operator: getCurrentOperatorName(),
         now,
       })
-    const value = fenText(valueFen([part]))
-    const offBill = fenText(toFen(order.final_amount) - (await build(localNow())).dueFen)
+    const value = valueFen([part])
+    const offBill = toFen(order.final_amount) - (await build(localNow())).dueFen
+    // The last dish of a combo takes along what kept the fees away.
+    const change = offBill < 0 ? '应收增加' : '应收减少'
     return {
       question: [
         `确定要退菜 ${dishText(line, quantity)} 吗？`,
-        `退菜金额：${value}`,
-        ...(offBill === value ? [] : [`应收减少：${offBill}`]),
+        `退菜金额：${fenText(value)}`,
+        ...(offBill === value ? [] : [`${change}：${fenText(Math.abs(offBill))}`]),
       ].join('\n'),
       async plan(now) {
         const { statements } = await build(now)
