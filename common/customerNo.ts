@@ -1,6 +1,6 @@
 import type { GuardedStatement } from './sql'
 
-/** The letters that pickup numbers of a new store begin with. */
+/** The letters that pickup numbers begin with while the store has set no others. */
 export const customerNoPrefixes = { walk_in: 'A', member: 'M', reservation: 'D' }
 export type CustomerType = keyof typeof customerNoPrefixes
 
@@ -25,6 +25,6 @@ export const drawCustomerNo = (type: CustomerType, date: string): GuardedStateme
 /** What was drawn last, as SQL for the same transaction. */
 export function drawnCustomerNo(type: CustomerType) {
   const sequence = `MAX(COALESCE(CAST(${setting(`customer_no_sequence_${type}`)} AS INTEGER), 0), 1)`
-  const prefix = `COALESCE(NULLIF(${setting(`customer_no_prefix_${type}`)}, ''), '${customerNoPrefixes.walk_in}')`
+  const prefix = `COALESCE(NULLIF(${setting(`customer_no_prefix_${type}`)}, ''), '${customerNoPrefixes[type]}')`
   return { sequence, prefix, customerNo: `${prefix} || printf('%04d', ${sequence})` }
 }

@@ -32,7 +32,7 @@ test('pickup numbers count by kind of customer and start again each local day', 
   expect(await draw('walk_in')).toEqual(['A10000'])
   vi.setSystemTime(new Date(2026, 2, 2, 0, 1))
   store.db.exec("UPDATE settings SET value = '' WHERE key = 'customer_no_prefix_member'")
-  expect(await draw('member', 'reservation')).toEqual(['A0001', 'D0001'])
+  expect(await draw('member', 'reservation')).toEqual(['M0001', 'D0001'])
 })
 
 test('failures are answered, not thrown', async () => {

@@ -98,7 +98,7 @@ const ROUNDING = 5
 
 /**
  * Of the orders that the last step changed. Less is asked only where a reduction of the whole order
- * outlived a returned dish.
+ * outlived a returned dish, or that of a pair a cheaper portion that joined it.
  */
 async function tablesAskWhatTheCashierAsks({ rows, sharesReductions }: Store) {
   const changed = rows<OpenOrder>(
@@ -118,13 +118,14 @@ async function tablesAskWhatTheCashierAsks({ rows, sharesReductions }: Store) {
       toFen(final_amount) - toFen(priceCart(cart, rules).finalAmount)
     const what = `what order ${order_no} costs at ${final_amount}, beyond the price`
     expect(Math.abs(beyond(cart)), `${what} when it is taken back`).toBeLessThanOrEqual(ROUNDING)
+    const { cartItems: lines } = cart
     const difference = beyond({ ...cart, told: null })
+    const mayBeLess = sharesReductions || lines.some((line) => line.discount_rate !== 10)
     expect(
-      sharesReductions ? difference : Math.abs(difference),
+      mayBeLess ? difference : Math.abs(difference),
       `${what} of its dishes in a new cart`,
     ).toBeLessThanOrEqual(ROUNDING)
 
-    const { cartItems: lines } = cart
     // With its combo an order loses what had kept the fees away.
     if (hasCombo(lines)) continue
     for (const line of lines) {

@@ -47,8 +47,8 @@ export async function readBilledOrder(query: QueryRows, order: BilledRow): Promi
     deposit: afterSale?.deposit ?? held?.deposit,
     deposit_excess: excess,
     returned_amount: afterSale?.returned_amount,
-    // A dish returned after the payment has shrunk what promotions and points gave.
-    ...(afterSale?.returned_amount ? { points_deduction_amount: 0 } : billedPromotions(shares)),
+    // A dish returned after the payment has shrunk what promotions gave.
+    ...(afterSale?.returned_amount ? {} : billedPromotions(shares)),
   }
 }
 

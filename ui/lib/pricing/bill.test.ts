@@ -174,7 +174,7 @@ test.each<[Partial<PrintedOrder>, string]>([
       final_amount: 60.5,
       refunded_amount: 10,
     },
-    '折扣9折 优惠金额-¥40.00（满150减30 -¥30.00） 附加费茶位费 +¥4.00 抹零-¥0.50 积分抵扣-¥3.00 实收金额¥60.50 已退款-¥10.00 退款后实付¥50.50',
+    '折扣9折 优惠金额-¥40.00（满150减30 -¥30.00） 附加费茶位费 ¥4.00 抹零-¥0.50 积分抵扣-¥3.00 实收金额¥60.50 已退款-¥10.00 退款后实付¥50.50',
   ],
 ])('the details of %j', (order, expected) => {
   const rows = detailRows(order, composeBill(order, [dish(100)]))

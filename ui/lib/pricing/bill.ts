@@ -137,8 +137,8 @@ function rateText({ discount_rate }: BilledOrder): string {
 }
 
 /**
- * The bill of an order with its lines, but for returned ones. Its totals always add up: what no row
- * explains is one of its own.
+ * The bill of an order with its lines, but for returned ones. What no row explains is one of its own,
+ * so that its totals add up; what goes back of a deposit stands beside them.
  */
 export function composeBill<Line extends BilledLine>(
   order: BilledOrder,
@@ -187,7 +187,8 @@ export function composeBill<Line extends BilledLine>(
   const backFen = returnedFen + refundedFen
   const paid = isPaid(order)
   const byDepositAlone = depositFen > 0 && dueFen === 0
-  const ofRoom = fees.filter(({ fee_name }) => fee_name === ROOM_FEE)
+  // A fee of the store's own may have the same name.
+  const ofRoom = fees.filter((fee) => !order.fees?.includes(fee))
   const parts: BillParts = {
     original: [{ label: '原价', text: fenText(originalFen) }],
     promotions: promotionRows,
@@ -235,6 +236,7 @@ export function detailRows(
   order: BilledOrder,
   bill: Bill<BilledLine>,
   amountLabel = isPaid(order) ? '实收金额' : '应收金额',
+  noDiscount = '无',
 ): TotalRow[] {
   const { original, promotions, gift, fees, charges, wiped, points, settled } = bill.parts
   const inOne = (rows: TotalRow[]) => rows.map(({ label, text }) => `${label} ${text}`).join('；')
@@ -242,9 +244,9 @@ export function detailRows(
   const amount = yuanText(order.final_amount)
   return [
     ...original,
-    { label: '折扣', text: rateText(order) || '无' },
+    { label: '折扣', text: rateText(order) || noDiscount },
     { label: '优惠金额', text: `-${bill.taken}${names && `（${names}）`}` },
-    ...(fees.length ? [{ label: '附加费', text: inOne(fees) }] : []),
+    ...(fees.length ? [{ label: '附加费', text: inOne(fees).replaceAll(' +¥', ' ¥') }] : []),
     ...charges,
     ...(wiped.length ? wiped : [{ label: '抹零', text: `-${yuanText(0)}` }]),
     ...points,

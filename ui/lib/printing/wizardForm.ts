@@ -34,7 +34,7 @@ function deviceProblem({ connectionType: type, ...form }: WizardForm) {
   if (type === 'usb' && ![form.vendorId, form.productId].every(isUsbId)) return '请输入 VID 和 PID'
   if (type === 'network' && !form.ip) return '请输入 IP 地址'
   if (type === 'serial' && !form.portName) return '请选择串口'
-  return systemProblem(type)
+  return form.printMode === 'escpos' ? systemProblem(type) : undefined
 }
 
 /** Pages reach a printer by its name in the system; only commands need its own address. */

@@ -85,7 +85,8 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
   const left = linesLeft(lines, parts)
   const original = computeItemsOriginalFen(left)
   if (original <= 0) {
-    return { original: 0, discount: 0, wiped: 0, service, fees: [], final: 0, refund: before }
+    const nothing = { original: 0, discount: 0, wiped: 0, byPoints: 0, fees: [], final: 0 }
+    return { ...nothing, service, refund: before }
   }
 
   const isOnline = isOnlineOrder(order)
@@ -106,16 +107,16 @@ async function priceDishRefund(query: QueryRows, { order, lines, parts }: DishRe
   const charges = isOnline ? before - dishesBefore : service + toFen(sumFees(fees))
   const final = Math.min(before, dishes + charges)
 
-  // What was taken off shrinks with the dishes, 抹零 too: promotions are what these two leave of it.
+  // What was taken off shrinks with the dishes, also 抹零 and what points paid: promotions are what
+  // these leave of it.
   const reduced = Math.max(0, original - dishes)
   const eligible = computeItemsOriginalFen(left.filter(isOpenToPromotions))
   const discount = Math.min(reduced, orderDiscountFen(eligible, order.discount_rate || 1))
-  const wipedBefore = toFen(order.wipe_zero_amount)
-  const wiped = Math.min(
-    reduced - discount,
-    dishesBefore ? Math.round((wipedBefore * dishes) / dishesBefore) : wipedBefore,
-  )
-  return { original, discount, wiped, service, fees, final, refund: before - final }
+  const shrink = (yuan: number | null | undefined) =>
+    dishesBefore ? Math.round((toFen(yuan) * dishes) / dishesBefore) : toFen(yuan)
+  const wiped = Math.min(reduced - discount, shrink(order.wipe_zero_amount))
+  const byPoints = Math.min(reduced - discount - wiped, shrink(order.points_deduction_amount))
+  return { original, discount, wiped, byPoints, service, fees, final, refund: before - final }
 }
 
 /** What returned dishes of a paid order bring back, in fen, or why they can't go back. */
@@ -215,10 +216,8 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
   const { order, parts } = dishRefund
   if (!isPaid(order)) return planReturn(query, dishRefund, by)
   const reversal = { order, by }
-  const { original, discount, wiped, service, fees, final, refund } = await priceDishRefund(
-    query,
-    dishRefund,
-  )
+  const { original, discount, wiped, byPoints, service, fees, final, refund } =
+    await priceDishRefund(query, dishRefund)
   const isEmptied = original === 0
   const { soldFor } = (await readRow<{ soldFor: number }>(
     query,
@@ -239,6 +238,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
             original_amount: toYuan(original),
             discount_amount: toYuan(discount),
             wipe_zero_amount: toYuan(wiped),
+            points_deduction_amount: toYuan(byPoints),
             service_fee: toYuan(service),
             final_amount: toYuan(final),
             updated_at: by.created_at,

@@ -254,6 +254,9 @@ export function editableBuckets(text: string | null): PermissionBuckets {
     else if (!Array.isArray(held[key])) held[key] = value
   }
   for (const code of codesWithBox) if (grants(stored, code)) grant(buckets, code)
+  // The old name of the three, which accounts from before its box lack.
+  const ofTables: PermissionCode[] = ['table_create', 'table_edit', 'table_delete']
+  if (ofTables.every((code) => grants(stored, code))) grant(buckets, 'table_manage')
   return buckets
 }
 

@@ -43,4 +43,6 @@ export const readTables = (query: QueryRows) =>
 
 /** At a time when nobody else is due there. */
 export const isReservable = ({ status, allow_reservation }: Table): boolean =>
-  allow_reservation === 1 && status !== TableStatus.DISABLED
+  allow_reservation === 1 &&
+  status !== TableStatus.DISABLED &&
+  Object.values<number>(TableStatus).includes(status)
