@@ -282,6 +282,10 @@ test('table, mode and guests follow each other', () => {
   Object.assign(cart, { guestCount: 6, cartItems: [line()] })
   selectTable(cart, { ...table, id: 2 })
   expect(cart.guestCount).toBe(4)
+  // Extra chairs were typed by then.
+  cart.guestCount = 6
+  selectTable(cart, { ...table, id: 2 })
+  expect(cart.guestCount).toBe(6)
   switchOrderMode(cart, 'takeout')
   expect(cart.currentTable).toBeNull()
 })

@@ -206,9 +206,11 @@ export function applyMember(cart: CartState, member: CartMember): string {
 /** An order at a table is eaten there, which decides its fees. */
 export function selectTable(cart: CartState, table: CartTable): string {
   const isSameParty = cart.cartItems.length > 0 || cart.resumedOrderNo !== null
-  if (!isSameParty && !sameId(table.id, cart.currentTable?.id)) cart.guestCount = 1
-  // For extra chairs the number is typed again.
-  cart.guestCount = Math.min(cart.guestCount, table.capacity || Infinity)
+  if (!sameId(table.id, cart.currentTable?.id)) {
+    if (!isSameParty) cart.guestCount = 1
+    // For extra chairs the number is typed again.
+    cart.guestCount = Math.min(cart.guestCount, table.capacity || Infinity)
+  }
   Object.assign(cart, { currentTable: table, partyOrderNo: null, orderMode: 'dine_in' })
   return `已选择${table.number}号台`
 }

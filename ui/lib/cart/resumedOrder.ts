@@ -1,5 +1,4 @@
 import type { Id } from '@/common/id'
-import { toYuan } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -16,7 +15,7 @@ import {
 } from '@/ui/lib/orders/openOrder'
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { chargedTable } from '@/ui/lib/pricing/charges'
-import { storedDiscountFen, storedMarketingFen } from '@/ui/lib/pricing/orderAmounts'
+import { storedReduction } from '@/ui/lib/pricing/orderAmounts'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { ResumedOrder } from './cart'
@@ -101,17 +100,17 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
     [id],
   )
   if (!order) return null
-  const [lines, table, member, frozenFees, marketingFen] = await Promise.all([
+  const [lines, table, member, frozenFees, reduction] = await Promise.all([
     readOrderLines(query, order.order_no),
     readRow<CartTable>(query, 'SELECT * FROM tables WHERE id = ?', [order.table_id]),
     readCartMember(query, order.member_id),
     readFrozenFees(query, order.order_no),
-    storedMarketingFen(query, order),
+    isFreeOrder(order) ? 0 : storedReduction(query, order),
   ])
   return {
     ...toResumedOrder(order, lines, table ?? null, member),
     frozenFees,
-    reduction: isFreeOrder(order) ? 0 : toYuan(storedDiscountFen(order) + marketingFen),
+    reduction,
   }
 }
 

@@ -174,10 +174,19 @@ export async function loadMemberDayActivities(query: QueryRows, moment = new Dat
   return activities.filter((activity) => fallsOn(activity, moment))
 }
 
+/** A full gift keeps only the id of what it gives, which is head office's where the gift is. */
+export const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
+  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id')
+    OR (full_gift_activities.server_id IS NOT NULL
+      AND server_id = json_extract(gift_value, '$.dish_id'))
+    ORDER BY id = json_extract(gift_value, '$.dish_id') LIMIT 1)
+  WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
+END END AS gift_name`
+
 export const loadFullGiftActivities = (query: QueryRows, moment = new Date()) =>
   readRuleRows<FullGiftActivity>(
     query,
-    `SELECT * FROM full_gift_activities
+    `SELECT *, ${giftNameSql} FROM full_gift_activities
      WHERE ${onDay} AND CASE WHEN gift_type = 'coupon' AND json_valid(gift_value)
        THEN json_extract(gift_value, '$.coupon_id') IN (SELECT id FROM coupons WHERE status = 1)
        ELSE 1 END

@@ -6,12 +6,13 @@ import type { CouponTemplate } from '@/ui/lib/members/coupons'
 import type { RechargeGiftRule } from '@/ui/lib/members/recharge'
 import { readRow, readRows } from '@/ui/lib/read'
 import { insertInto, updateById, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
-import type {
-  FullGiftActivity,
-  FullReduceActivity,
-  MemberDayActivity,
-  SecondHalfActivity,
-  TimeDiscount,
+import {
+  giftNameSql,
+  type FullGiftActivity,
+  type FullReduceActivity,
+  type MemberDayActivity,
+  type SecondHalfActivity,
+  type TimeDiscount,
 } from './promotions'
 import { readRuleRows } from './ruleRows'
 
@@ -76,15 +77,6 @@ export type Activity = { [Kind in ActivityKind]: Rule<Kind> & { type: Kind } }[A
 
 export const isActivityKind = (kind: RuleKind): kind is ActivityKind =>
   activityKinds.includes(kind as ActivityKind)
-
-/** A full gift keeps only the id of what it gives, which is head office's where the gift is. */
-const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
-  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id')
-    OR (full_gift_activities.server_id IS NOT NULL
-      AND server_id = json_extract(gift_value, '$.dish_id'))
-    ORDER BY id = json_extract(gift_value, '$.dish_id') LIMIT 1)
-  WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
-END END AS gift_name`
 
 /** Newest first. */
 export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =>

@@ -1,4 +1,4 @@
-import { toFen, toYuan } from '@/common/money'
+import { toFen } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readCartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -7,8 +7,7 @@ import { toTenths } from '@/ui/lib/orders/orderRows'
 import {
   isLeft,
   orderDiscountFen,
-  storedDiscountFen,
-  storedMarketingFen,
+  storedReduction,
   sumLines,
   type AmountLine,
   type AmountOrder,
@@ -38,10 +37,6 @@ async function readReductions(query: QueryRows, order: AmountOrder) {
       promotions,
     )
 }
-
-/** What the rate and the promotions take off an open order, in yuan. */
-const storedReduction = async (query: QueryRows, order: AmountOrder) =>
-  toYuan(storedDiscountFen(order) + (await storedMarketingFen(query, order)))
 
 /** What each line of an open order got for itself; none where the order had other promotions. */
 export async function readLineReductions(

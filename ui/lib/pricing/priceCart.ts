@@ -372,7 +372,8 @@ export function keepReduction(
     fullReductions: [{ reduce_amount: keptWhole, stackable }],
     couponValue: 0,
   })
-  const kept = Math.max(total + keptOther, left - (had.originalAmount - told))
+  const least = left < had.originalAmount ? left - (had.originalAmount - told) : 0
+  const kept = Math.max(total + keptOther, least)
   return {
     kept: Math.min(has.originalAmount, kept),
     /** What goes along with the dishes that leave. */

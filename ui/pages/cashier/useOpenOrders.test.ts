@@ -494,6 +494,16 @@ test('a free order that was placed comes back as one, and costs again what it di
   expect(cashier.price.value.finalAmount).toBe(12)
 })
 
+test('an order is taken back to the fen at the price at which it was placed', async () => {
+  cashier.addTempDish({ name: '清蒸鲈鱼', price: 68.5, quantity: 1, remark: '' })
+  cashier.cart.discountRate = 8.5
+  await orders.placeOrder()
+  await takeBack()
+  await cashier.settled()
+  expect(db.prepare('SELECT final_amount FROM orders').all()).toEqual([{ final_amount: 58.23 }])
+  expect(cashier.price.value.finalAmount).toBe(58.23)
+})
+
 test('dishes that join a free order are paid for, and the others stay free without them', async () => {
   db.exec(`INSERT INTO additional_fee_configs (name, fee_type, amount, apply_to)
            VALUES ('茶位', 'fixed', 2, 'all')`)
