@@ -233,7 +233,7 @@ test('her party arrives, orders, orders more, and pays from deposit and balance'
   await says('押金抵扣 -¥50.00\n应付 ¥95.00')
 
   await press('结账')
-  await says('原价\n¥155.00\n折扣\n无\n优惠金额\n-¥10.00\n抹零\n-¥0.00\n应收\n¥145.00')
+  await says('原价\n¥155.00\n折扣\n10折\n优惠金额\n-¥10.00\n抹零\n-¥0.00\n应收\n¥145.00')
   await says('押金抵扣\n-¥50.00')
   // 95 out of her 300.
   await says('会员余额：¥300.00，支付后余额：¥205.00')

@@ -141,11 +141,11 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await says('未达最低消费 ¥300，还需 ¥88.05')
   await says('本桌另有 1 个未结账订单，共 ¥58.00')
   await says(
-    '茶水费 +¥6.00\n服务费 +¥13.45\n抹零 -¥0.00\n应收金额 ¥153.95\n押金抵扣 -¥100.00\n应付 ¥53.95',
+    '附加费 茶水费 ¥6.00；服务费 ¥13.45\n抹零 -¥0.00\n应收金额 ¥153.95\n押金抵扣 -¥100.00\n应付 ¥53.95',
   )
   await run(`DELETE FROM orders WHERE order_no = 'B'`)
   await press('结账')
-  await says('+¥6.00\n服务费\n+¥13.45')
+  await says('附加费\n茶水费 ¥6.00；服务费 ¥13.45')
   await press('现金')
   await press('确认结账 (53.95元)')
   await says('是否需要打印小票')

@@ -411,11 +411,12 @@ export function useCart(
     if (!order || !isOver) {
       if (stored && isUnchanged) void rereadOrder(stored.id)
       const restored = '已恢复之前的收银数据'
-      if (!isOld) return void succeed(restored)
+      const isClosed = !!saved.resumedOrderNo && !!order && state !== '未结账'
+      if (!isOld && !isClosed) return void succeed(restored)
       return void leaveToStaff(`${restored}${order ? `：${order}` : ''}${warning}`)
     }
     if (orderNo !== (cart.resumedOrderNo ?? cart.newOrderNo)) return
-    Object.assign(cart, emptyCart())
+    resetCart({ partyStays: false })
     Object.assign(history, newHistory())
     onEdited()
     const message = `${order}已保存，不再恢复${warning}`

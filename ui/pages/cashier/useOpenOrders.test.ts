@@ -551,6 +551,8 @@ test('a table stays chosen for its party until it has paid, whoever sits there t
 })
 
 test('an order that only lies in the cart is shown as the map has left it', async () => {
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
   order('茶')
   await orders.placeOrder()
   await takeBack()
@@ -569,6 +571,7 @@ test('an order that only lies in the cart is shown as the map has left it', asyn
   db.exec(`UPDATE orders SET status = 'completed'`)
   expect(await reload()).toEqual([])
   expect(told.at(-1)).toMatch(/已结账）已保存，不再恢复$/)
+  expect(cashier.cart.orderMode).toBe('dine_in')
 })
 
 test('a dish typed for a party that has paid does not wait at its table for the next one', async () => {
