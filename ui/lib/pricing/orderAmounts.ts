@@ -127,24 +127,20 @@ export const queryOrderAmountsFen = async (
 ): Promise<OrderSums> => sumLines([...(await readLines(query, orderNos)), ...extraLines])
 
 /** What the order's rate took off; without one, the amount counts as a promotion. */
-export const storedDiscountFen = (order: AmountOrder): number =>
+const storedDiscountFen = (order: AmountOrder): number =>
   permille(order.discount_rate) === 1000 ? 0 : toFen(order.discount_amount)
-
-/** What the order's stored amounts leave unexplained beside this discount. */
-function reductionBesideFen(order: AmountOrder, feesFen: number, discountFen: number): number {
-  const original = toFen(order.original_amount)
-  const dishes = original - discountFen - toFen(order.wipe_zero_amount)
-  const fees = isFreeOrder(order) ? 0 : toFen(order.service_fee) + feesFen
-  return Math.max(0, Math.min(original, dishes + fees - toFen(order.final_amount)))
-}
 
 /**
  * The promotion reduction that an order's stored amounts imply. Without an order discount, the
  * stored discount is a plain amount that came with an order from outside, and counts as one.
  * It is never more than the dishes cost: the fees that an empty order lacks are no promotion.
  */
-export const computeMarketingFen = (order: AmountOrder, feesFen = 0): number =>
-  reductionBesideFen(order, feesFen, storedDiscountFen(order))
+export function computeMarketingFen(order: AmountOrder, feesFen = 0): number {
+  const original = toFen(order.original_amount)
+  const dishes = original - storedDiscountFen(order) - toFen(order.wipe_zero_amount)
+  const fees = isFreeOrder(order) ? 0 : toFen(order.service_fee) + feesFen
+  return Math.max(0, Math.min(original, dishes + fees - toFen(order.final_amount)))
+}
 
 /** An order's additional fees at the given subtotal in yuan, by default its stored one. */
 export const computeOrderFees = (
@@ -168,13 +164,14 @@ export const readChargedFees = async (query: QueryRows, order: AmountOrder, subt
 export const computeOrderFeesFen = async (...order: Parameters<typeof computeOrderFees>) =>
   toFen(sumFees(await computeOrderFees(...order)))
 
-/** All that the rate and the promotions take off an open order, in yuan. */
-export const storedReduction = async (query: QueryRows, order: AmountOrder): Promise<number> =>
-  toYuan(reductionBesideFen(order, await computeOrderFeesFen(query, order), 0))
-
-/** The promotion reduction that an order has now. */
-export const storedMarketingFen = async (query: QueryRows, order: AmountOrder): Promise<number> =>
-  computeMarketingFen(order, await computeOrderFeesFen(query, order))
+/**
+ * All that the rate and the promotions take off an open order, in yuan. The discount was rounded by
+ * itself, so the two are read as one.
+ */
+export async function storedReduction(query: QueryRows, order: AmountOrder): Promise<number> {
+  const feesFen = await computeOrderFeesFen(query, order)
+  return toYuan(computeMarketingFen({ ...order, discount_amount: 0 }, feesFen))
+}
 
 /**
  * Rewrites an open order's amounts. With `originalFromDb` they follow the lines as the earlier
