@@ -396,6 +396,16 @@ test('what was free comes back with no step once somebody has decided about it',
   expect([cart.isFreeOrder, price.value.originalAmount]).toEqual([false, 78])
 })
 
+test('an order that takes the place of another gets the gift that both have earned', async () => {
+  const { cart, settled, ...cashier } = await openPage()
+  for (const orderNo of ['A1', 'A2']) {
+    const items = [dishLine(fish, { quantity: 2, order_item_id: 1 })]
+    cashier.applyResumedOrder(takenBack({ orderNo, items }))
+    await settled()
+    expect(cart.cartItems.map(({ name }) => name)).toEqual(['酸菜鱼', '可乐'])
+  }
+})
+
 test('the cart outlives the page', async () => {
   const before = await openPage()
   before.addDishToCart({ dish: fish })

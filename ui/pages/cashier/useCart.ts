@@ -187,8 +187,9 @@ export function useCart(
     onEdited()
   }
   let giftGiven: Promise<void> | undefined
+  // Another order in the cart's place may have earned the same one.
   watch(
-    [() => matchedGift()?.activity.id, () => matchedGift()?.quantity],
+    [() => matchedGift()?.activity.id, () => matchedGift()?.quantity, () => cart.resumedFace],
     () => (giftGiven = giveFullGift()),
   )
 
