@@ -406,6 +406,25 @@ test('an order that takes the place of another gets the gift that both have earn
   }
 })
 
+test('the gift that an order has stays the same one, or refused, while the page is left', async () => {
+  const { cart, settled, ...cashier } = await openPage()
+  const gift = { is_gift: 1, full_gift_activity_id: 1, order_item_id: 2 } as const
+  const items = [
+    dishLine(fish, { quantity: 2, order_item_id: 1 }),
+    dishLine({ id: 902, name: '可乐', price: 0 }, gift),
+  ]
+  cashier.applyResumedOrder(takenBack({ items }))
+  await settled()
+  const again = await openPage()
+  await again.settled()
+  expect(again.cart.cartItems.map(({ order_item_id }) => order_item_id)).toEqual([1, 2])
+  await again.removeCartLine(1)
+  await settle()
+  const last = await openPage()
+  await last.settled()
+  expect(last.cart.cartItems).toHaveLength(1)
+})
+
 test('the cart outlives the page', async () => {
   const before = await openPage()
   before.addDishToCart({ dish: fish })

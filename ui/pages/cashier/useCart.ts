@@ -187,10 +187,11 @@ export function useCart(
     onEdited()
   }
   let giftGiven: Promise<void> | undefined
-  // Another order in the cart's place may have earned the same one.
+  // Another order in the cart's place may have earned the same one. None is earned before the
+  // promotions are read, and a cart that is restored would lose the one that it has.
   watch(
     [() => matchedGift()?.activity.id, () => matchedGift()?.quantity, () => cart.resumedFace],
-    () => (giftGiven = giveFullGift()),
+    () => (giftGiven = rulesKnown().then(giveFullGift, giveFullGift)),
   )
 
   /** Awaited before the cart is stored: an edit of a moment ago may still win or lose a gift. */
