@@ -407,7 +407,7 @@ test('an order that takes the place of another gets the gift that both have earn
 })
 
 test('the gift that an order has stays the same one, or refused, while the page is left', async () => {
-  const { cart, settled, ...cashier } = await openPage()
+  const { settled, ...cashier } = await openPage()
   const gift = { is_gift: 1, full_gift_activity_id: 1, order_item_id: 2 } as const
   const items = [
     dishLine(fish, { quantity: 2, order_item_id: 1 }),
