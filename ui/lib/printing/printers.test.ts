@@ -195,6 +195,12 @@ describe('a wizard', () => {
     expect(wizardProblem(form(fields))).toBe(problem)
   })
 
+  test('a drawer needs its device, however the printer prints', () => {
+    const page = { printMode: 'html', connectionType: 'network' } as const
+    expect(wizardProblem(form(page), true)).toBe('请输入 IP 地址')
+    expect(wizardProblem(form({ ...page, ip: '127.0.0.1' }), true)).toBeUndefined()
+  })
+
   test.each<[Partial<WizardForm>, object]>([
     [{}, { type: 'usb', vendorId: 1155, productId: 22304 }],
     [

@@ -37,15 +37,16 @@ function deviceProblem({ connectionType: type, ...form }: WizardForm) {
   return form.printMode === 'escpos' ? systemProblem(type) : undefined
 }
 
-/** Pages reach a printer by its name in the system; only commands need its own address. */
-export function wizardProblem(
-  form: WizardForm,
-  sendsCommands = form.printMode === 'escpos',
-): string | undefined {
+/**
+ * Pages reach a printer by its name in the system; only commands need its own address. A drawer
+ * opens by a command, however its printer prints.
+ */
+export function wizardProblem(form: WizardForm, forDrawer = false): string | undefined {
   if (!form.name) return '请输入打印机名称'
-  const problem = sendsCommands && deviceProblem(form)
+  const problem = (forDrawer || form.printMode === 'escpos') && deviceProblem(form)
   if (problem) return problem
-  if (needsSystemPrinter(form) && !form.systemPrinterName) return '请选择系统打印机'
+  const needsName = forDrawer ? form.connectionType === 'system' : needsSystemPrinter(form)
+  if (needsName && !form.systemPrinterName) return '请选择系统打印机'
 }
 
 const connectionRecord = (form: WizardForm) =>

@@ -211,13 +211,13 @@ export function useWizard(brand: Brand, onSaved: () => void) {
     ElMessage.info('请手动填写连接参数')
   }
 
-  function validateWizardForm(sendsCommands?: boolean) {
-    const problem = wizardProblem(form, sendsCommands)
+  function validateWizardForm(forDrawer?: boolean) {
+    const problem = wizardProblem(form, forDrawer)
     return !problem || refuse(problem)
   }
 
   const [test, testing] = useBusy(async (kind: WizardTest) => {
-    if (!validateWizardForm(kind === 'drawer' || undefined)) return
+    if (!validateWizardForm(kind === 'drawer')) return
     const { start, send, passed, success, failure } = wizardTests[kind]
     if (kind === 'basic') testPassed.value = false
     appendWizardLog('INFO', start)
