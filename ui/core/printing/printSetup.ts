@@ -19,6 +19,7 @@ export interface Printer {
   device_name?: string | null
   print_mode?: 'html' | 'escpos' | 'cloud' | null
   paper_size?: string | null
+  dpi?: number | null
   created_at?: string
 }
 

@@ -29,14 +29,18 @@ test('a reason does not outlive the difference that it was typed for', async () 
 const lines = expect.arrayContaining(['应有现金：¥0.00'])
 
 test.each([
-  ['html', 'receipt', { html: expect.stringContaining('应有现金'), printerName: 'POS-58' }],
+  [
+    'html',
+    'receipt',
+    { html: expect.stringContaining('应有现金'), printerName: 'POS-58', dpi: 203 },
+  ],
   ['escpos', 'dispatch', { printerId: 1, notice: { title: '交班报表', lines } }],
 ])('the report goes to the %s printer of the till', async (mode, channel, job) => {
   const db = openPageBridge()
   db.exec(`INSERT INTO shift_records (employee_id, shift_type, status, created_at)
              VALUES (1, '早班', 'open', '2020-03-01 08:00:00');
-           INSERT INTO printers (name, type, status, device_name, paper_size, print_mode)
-             VALUES ('前台', 'cashier', 1, 'POS-58', '58mm', '${mode}')`)
+           INSERT INTO printers (name, type, status, device_name, paper_size, dpi, print_mode)
+             VALUES ('前台', 'cashier', 1, 'POS-58', '58mm', 203, '${mode}')`)
   const print = vi.fn(async () => ({ success: true }))
   Object.assign(window.mensaro, { print: { [channel]: print } })
   const { load, printShiftReport } = useShift(() => {})

@@ -140,7 +140,8 @@ export function useShift(onChanged: () => void) {
     if (!shift.value || !figures.value) return
     const printer = await getActivePrinter('cashier')
     const report = [shift.value, figures.value.stats, localNow()] as const
-    const page = { html: buildShiftReportHtml(...report), pageSize: printer?.paper_size }
+    const html = buildShiftReportHtml(...report)
+    const page = { html, pageSize: printer?.paper_size, dpi: printer?.dpi }
     const { print } = window.mensaro
     try {
       if (printer) {
