@@ -58,12 +58,12 @@ export function changeStatus(kind: RuleKind, rule: Rule, on: boolean, reload: Re
 }
 
 /** What is asked, told and logged when a rule that is in use is disabled instead of deleted. */
-function disablingTexts(kind: RuleKind, uses: number) {
+function disablingTexts(kind: RuleKind, uses: number, giver?: string) {
   if (kind === 'coupons') {
     return {
       question: {
         title: '该券已被持有，建议停用',
-        text: `该券已发放给会员（共 ${uses} 条持有/核销记录），物理删除会连带删除这些记录且无法审计。建议改为「停用」：停用后不可再发放，已发放的券不受影响。是否停用？`,
+        text: `该券已发放给会员（共 ${uses} 条持有/核销记录），物理删除会连带删除这些记录且无法审计。建议改为「停用」：停用后不可再发放，已发放的券不受影响。是否停用？${giver ? `\n注意：${giver}还在发放该优惠券。` : ''}`,
         confirm: '停用该券',
       },
       success: '已停用该券（已发放的券不受影响）',
@@ -92,17 +92,18 @@ export async function deleteOrDisableRule(kind: RuleKind, rule: Rule, reload: Re
     return refuse('储值赠送的抵扣券按该优惠券发放，不能删除')
   }
   let uses: number
+  let giver: string | undefined
   try {
     uses = await countUses(dbQuery, kind, rule.id)
-    const giver = !uses && kind === 'coupons' && (await giverOf(dbQuery, rule.id))
-    if (giver) return refuse(`${giver}在发放该优惠券，不能删除`)
+    giver = kind === 'coupons' ? await giverOf(dbQuery, rule.id) : undefined
+    if (giver && !uses) return refuse(`${giver}在发放该优惠券，不能删除`)
   } catch (error) {
     return failWithError('删除失败：', error)
   }
 
   const { label } = kindNames[kind]
   if (uses) {
-    const { usesText, ...texts } = disablingTexts(kind, uses)
+    const { usesText, ...texts } = disablingTexts(kind, uses, giver)
     return act({
       ...texts,
       write: switchRule(kind, rule.id, 0),
