@@ -64,12 +64,12 @@ const card = (item: Data<'order'>['items'][number]) => `
 const total = ({ label, text }: NonNullable<Data<'order'>['totals']>[number]) =>
   `<span>${escapeHtml(label)} <b>${escapeHtml(text)}</b></span>`
 
-function showOrder({ customerNo, totalAmount, totals = [], items }: Data<'order'>) {
+function showOrder({ customerNo, totalAmount, totals, items }: Data<'order'>) {
   switchScreen('orderScreen')
   write('customerNo', customerNo && `顾客编号：${customerNo}`)
   write('totalAmount', yuanText(totalAmount))
   // Dishes that are paid as they are need no second total.
-  const leading = totals.length > 2 ? totals.slice(0, -1) : []
+  const leading = totals && totals.length > 2 ? totals.slice(0, -1) : []
   element('orderTotals').innerHTML = leading.map(total).join('')
   element('orderTotals').hidden = !leading.length
   const list = element('orderItems')
