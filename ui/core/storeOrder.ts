@@ -10,11 +10,27 @@ import { callOffDishes } from './printing/kitchenNotices'
 import { readKnownDishes, type KnownDishes } from './printing/kitchenTickets'
 import { logStatement } from './staff/operationLog'
 
-/**
- * Orders whose write failed without being refused, with their dishes before it: it may be only the
- * answer that was lost.
- */
-const inDoubt = new Map<string, KnownDishes>()
+interface Doubt {
+  order: WrittenOrder
+  /** Its dishes before. */
+  known: KnownDishes
+}
+
+/** The last write of an order that failed without being refused: maybe only the answer was lost. */
+const inDoubt = new Map<string, Doubt>()
+
+function callOffTaken({ order: { orderNo, lines }, known }: Doubt) {
+  void callOffDishes(orderNo, known, takenOff(known.lines, lines))
+}
+
+/** Whether the last write of the order was in doubt, and yet stands. */
+async function settleDoubt(orderNo: string): Promise<boolean> {
+  const doubt = inDoubt.get(orderNo)
+  const stands = !!doubt && (await isStoredAs(dbQuery, doubt.order))
+  inDoubt.delete(orderNo)
+  if (stands) callOffTaken(doubt)
+  return stands
+}
 
 /** The entry that a return at the table leaves, for dishes that the till takes off a placed order. */
 async function logReturn(orderNo: string, taken: LinePart[]): Promise<GuardedStatement[]> {
@@ -34,19 +50,19 @@ export async function storeOrderOnce(
   statements: GuardedStatement[],
 ): Promise<'stored' | 'found'> {
   const { orderNo, lines } = order
-  const known = inDoubt.get(orderNo) ?? (await readKnownDishes(orderNo))
-  const taken = takenOff(known.lines, lines)
-  const reply = await dbTransaction([...statements, ...(await logReturn(orderNo, taken))])
-  const isTaken = !reply.success && reply.error === orderNoTaken
-  if (!reply.success) {
-    const isGuard = statements.some(({ errorMessage }) => errorMessage === reply.error)
-    if (!isGuard && !isTaken) inDoubt.set(orderNo, known)
-    // Without a doubt of our own, an open order that refuses us was handled by somebody else.
-    const mayStand = isTaken || (isGuard && inDoubt.has(orderNo))
-    if (!mayStand || !(await isStoredAs(dbQuery, order))) throw new Error(reply.error)
+  const wasStored = await settleDoubt(orderNo)
+  const known = await readKnownDishes(orderNo)
+  const log = await logReturn(orderNo, takenOff(known.lines, lines))
+  const reply = await dbTransaction([...statements, ...log])
+  if (reply.success) {
+    callOffTaken({ order, known })
+    return 'stored'
   }
-  inDoubt.delete(orderNo)
-  // A new order that was already there has lost nothing.
-  if (!isTaken) void callOffDishes(orderNo, known, taken)
-  return reply.success ? 'stored' : 'found'
+  const isTaken = reply.error === orderNoTaken
+  const isGuard = statements.some(({ errorMessage }) => errorMessage === reply.error)
+  if (!isGuard && !isTaken) inDoubt.set(orderNo, { order, known })
+  // Without a doubt of our own, an open order that refuses us was handled by somebody else.
+  const mayStand = isTaken || (isGuard && wasStored)
+  if (!mayStand || !(await isStoredAs(dbQuery, order))) throw new Error(reply.error)
+  return 'found'
 }

@@ -12,6 +12,7 @@ import { dishText, noticeHtml, type KitchenNotice } from '@/ui/lib/printing/kitc
 import { servingState, type LinePart } from '@/ui/lib/tables/tableOrders'
 import { readUnfinished } from '@/ui/lib/unfinishedWork'
 import {
+  dishesUnderWay,
   getKitchenPrinter,
   hasIdlePrinters,
   readKnownDishes,
@@ -101,6 +102,7 @@ const wholeLines = ({ lines }: KnownDishes): LinePart[] =>
  */
 async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeLines(known)) {
   await ticketUnderWay(orderNo)
+  await dishesUnderWay(known.lines.map(({ id }) => id))
   const noted = await readUnfinished(dbQuery, 'kitchen_dish')
   const hasComeOut = ({ id }: StoredLine) =>
     known.printing.includes(String(id)) && noted.every(({ key }) => key !== String(id))
@@ -112,7 +114,9 @@ async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeL
       ? line
       : (known.sent.find(ofPart) ?? (hasComeOut(line) && line))
     if (!received) return []
-    const quantity = roundQuantity(received.quantity - line.quantity + part.quantity)
+    // What went back before has been called off.
+    const surplus = roundQuantity(received.quantity - line.quantity + part.quantity)
+    const quantity = Math.min(surplus, part.quantity)
     return quantity > 0 ? [{ line, quantity }] : []
   })
 }

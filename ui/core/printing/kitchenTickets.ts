@@ -124,10 +124,25 @@ export async function receiveDishes(lineIds: Id[]) {
 /** The lock by which a ticket holds its dishes: they may go to another order while it prints. */
 const dishesLock = 'kitchen dishes '
 
-async function findPrintingDishes(): Promise<string[]> {
+const dishesOf = (lock: string) => lock.slice(dishesLock.length).split(' ')
+
+async function findDishesLocks(): Promise<string[]> {
   const { held = [] } = await navigator.locks.query()
-  return held.flatMap(({ name = '' }) =>
-    name.startsWith(dishesLock) ? name.slice(dishesLock.length).split(' ') : [],
+  return held.flatMap(({ name = '', mode }) =>
+    name.startsWith(dishesLock) && mode !== 'shared' ? name : [],
+  )
+}
+
+const findPrintingDishes = async () => (await findDishesLocks()).flatMap(dishesOf)
+
+/** Ends once none of these dishes prints any more, whichever order they have gone to. */
+export async function dishesUnderWay(lineIds: Id[]): Promise<void> {
+  const ids = lineIds.map(String)
+  const locks = (await findDishesLocks()).filter((lock) =>
+    dishesOf(lock).some((id) => ids.includes(id)),
+  )
+  await Promise.all(
+    locks.map((lock) => navigator.locks.request(lock, { mode: 'shared' }, () => {})),
   )
 }
 

@@ -85,23 +85,30 @@ test('one warning names all dishes that did not come out, and sends them again i
   expect(noted()).toEqual([])
 })
 
-test('who has told the kitchen closes the warning for good, and its dishes are not cooked twice', async () => {
-  store('7', '生蚝')
-  await tellMissedTickets()
-  // One more, after the list was read.
-  store('8', '鱼头')
-  closeWarning(leftToStaff[0])
-  await vi.waitFor(() => expect(warning()).toMatch(/^[^]*鱼头（大份） x2$/))
-  expect(warning()).not.toContain('生蚝')
-  expect(noted()).toEqual(['8'])
+test.each([
+  ['not yet on the list', () => {}],
+  ['on a longer list by then', tellMissedTickets],
+])(
+  'who has told the kitchen closes the warning for good, with one more dish %s',
+  async (_, tell) => {
+    store('7', '生蚝')
+    await tellMissedTickets()
+    const [read] = leftToStaff
+    store('8', '鱼头')
+    await tell()
+    closeWarning(read)
+    await vi.waitFor(() => expect(warning()).toMatch(/^[^]*鱼头（大份） x2$/))
+    expect(warning()).not.toContain('生蚝')
+    expect(noted()).toEqual(['8'])
 
-  works = true
-  db.exec(`INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
+    works = true
+    db.exec(`INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
     SELECT id, '7', '米饭', 2, 1 FROM orders WHERE order_no = '7'`)
-  runStatements(db, [noteKitchenTicket('7')])
-  await autoPrintKitchenOrder('7')
-  expect(paper).toEqual(['米饭'])
-})
+    runStatements(db, [noteKitchenTicket('7')])
+    await autoPrintKitchenOrder('7')
+    expect(paper).toEqual(['米饭'])
+  },
+)
 
 test('nobody is told of what prints, is about to, or is no longer waited for', async () => {
   store('printing', '生蚝')

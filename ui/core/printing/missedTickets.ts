@@ -62,6 +62,8 @@ export async function tellMissedTickets(): Promise<void> {
 }
 
 async function haveTold(tickets: MissedTicket[]) {
+  // While somebody read it, a longer one may have taken its place.
+  warning?.close()
   warning = undefined
   await receiveDishes(tickets.flatMap(({ lineIds }) => lineIds))
   // Other windows warn of them too.

@@ -3,7 +3,7 @@ import type { Id } from '@/common/id'
 import { roundTo, toFen, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { memberRate } from '@/ui/lib/members/members'
-import { noteKitchenTicket, notePlaced, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
+import { noteKitchenTicket, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import {
   buildCartItemStatements,
   takenMessage,
@@ -123,7 +123,14 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
   }
   return [
     releaseTableOfOrder(orderNo, cart.currentTable?.id),
-    mustChangeRow(updateRows('orders', columns, asTaken(cart)), changedMessage),
+    mustChangeRow(
+      updateRows(
+        'orders',
+        { ...columns, was_placed: { sql: "was_placed OR status = 'confirmed'" } },
+        asTaken(cart),
+      ),
+      changedMessage,
+    ),
     ...linesAndFees,
   ]
 }
@@ -151,9 +158,7 @@ export const placeOrderStatements = (order: StoredCart): GuardedStatement[] => [
 /** Of an order that was placed, the kitchen hears also when it is held again. */
 export const holdOrderStatements = (order: StoredCart): GuardedStatement[] => [
   ...storeOrder(order, 'pending', '该挂单已在其他窗口被取用或修改，请刷新挂单列表'),
-  ...(order.cart.resumedIsPlaced
-    ? [notePlaced(order.orderNo), noteKitchenTicket(order.orderNo)]
-    : []),
+  noteKitchenTicket(order.orderNo),
 ]
 
 /** The answer when the order was closed or changed elsewhere: it stays, and the cart lets go of it. */

@@ -10,9 +10,9 @@ export const isHeldSql = `COALESCE(oi.kitchen_printed, 0) = 0 AND EXISTS (
   SELECT 1 FROM unfinished_work WHERE kind = 'held_dish' AND key = CAST(oi.id AS TEXT))`
 
 /**
- * For every transaction that sends an order's dishes to the kitchen, with what it is to heed for all
- * of them. Each has its own record, by the id of its line, and so may move to another order. Without
- * a kitchen printer in use there will be no ticket, also when one is switched on later.
+ * For every transaction that stores an order's dishes, with what the kitchen is to heed for all of
+ * them. Each has its own record, by the id of its line, and so may move to another order. Without a
+ * kitchen printer in use there will be no ticket, also when one is switched on later.
  */
 export const noteKitchenTicket = (orderNo: string, remark?: string) =>
   insertInto(
@@ -20,6 +20,8 @@ export const noteKitchenTicket = (orderNo: string, remark?: string) =>
     { kind: 'kitchen_dish', key: { sql: 'id' }, note: remark || null, begun_at: localNow() },
     {
       sql: `FROM order_items AS oi WHERE order_no = ? AND ${isLackingSql} AND NOT (${isHeldSql})
+              AND EXISTS (SELECT 1 FROM orders
+                WHERE order_no = oi.order_no AND (status <> 'pending' OR was_placed = 1))
               AND EXISTS (SELECT 1 FROM printers WHERE status = 1 AND ${isKitchenPrinterSql})
             ON CONFLICT (kind, key) DO UPDATE SET note = COALESCE(excluded.note, note)`,
       params: [orderNo],

@@ -4,7 +4,7 @@ import { dbQuery, dbTransaction } from '@/ui/core/database'
 import { hasReceived, printKitchenNotice } from '@/ui/core/printing/kitchenNotices'
 import { readKnownDishes } from '@/ui/core/printing/kitchenTickets'
 import { guestsOfOrder } from '@/ui/core/printing/orderData'
-import { logStatement } from '@/ui/core/staff/operationLog'
+import { prepareReceipt } from '@/ui/core/staff/operationLog'
 import { announceTables } from '@/ui/core/tableChanges'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
 
@@ -23,13 +23,14 @@ export async function deleteOpenOrder(
     guestsOfOrder(orderNo),
     readOrder(dbQuery, orderNo),
   ])
-  const log = logStatement({
+  const { statement, isWritten } = await prepareReceipt({
     module: '订单管理',
     action: '删除订单',
     content: `删除订单 ${orderNo}，金额 ${yuanText(order?.final_amount)}`,
   })
-  const reply = await dbTransaction([...statements, log])
-  if (!reply.success) throw new Error(reply.error)
+  const reply = await dbTransaction([...statements, statement])
+  // Where only the answer was lost, the kitchen still has to hear of it.
+  if (!reply.success && !(await isWritten().catch(() => false))) throw new Error(reply.error)
   announceTables()
   void callOffOrder()
 

@@ -192,6 +192,23 @@ test.each(['is out', 'still prints'])(
   },
 )
 
+test('what went back elsewhere after a write that failed is not called off again', async () => {
+  const orderNo = await placeAndTakeBack(3)
+  await Promise.all([letPrint(), ticketUnderWay(orderNo)])
+  order('汤')
+  vi.spyOn(window.mensaro.db, 'transaction').mockResolvedValueOnce({
+    success: false,
+    error: 'database or disk is full',
+  })
+  await orders.holdOrder()
+  db.exec("UPDATE order_items SET quantity = 2; UPDATE orders SET updated_at = 'elsewhere'")
+  await takeBack()
+  order('茶')
+  await orders.placeOrder()
+  await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '茶']))
+  expect(returns()).toEqual([])
+})
+
 test.each<[string, ('placeOrder' | 'holdOrder')[], number]>([
   ['placed', ['placeOrder'], 1],
   ['placed and held again', ['placeOrder', 'holdOrder'], 1],

@@ -168,6 +168,8 @@ describe('a free order', () => {
     await giveBack(3, 1)
     expect(order('F')).toMatchObject({ final_amount: 0 })
     expect(room.question.mock.lastCall![0]).toContain('退菜金额：¥50.00\n应收减少：¥49.00')
+    // It would come out in the next test.
+    await vi.waitUntil(() => room.notices.length)
   })
 })
 
@@ -409,7 +411,7 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     Object.assign(window.mensaro.print, { dispatch: sent })
     if (printing === 'another') vi.resetModules()
     const { submitAddDishes } = await import('./orderActions')
-    await submitAddDishes({}, 'T', [dishLine(fish)], [fish])
+    await submitAddDishes({}, 'T', [{ ...dishLine(fish), quantity: 3 }], [fish])
     await vi.waitUntil(() => sent.mock.calls.length)
     return letPrint
   }
@@ -424,6 +426,18 @@ describe('the kitchen hears of the dishes that it has under way', () => {
       expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '桌台：A4', '菜品：鱼 x1'])
     },
   )
+
+  test('returned one by one, and at another table, while the ticket prints', async () => {
+    const letPrint = await printFish('this')
+    await refundDishes('T', part(6, 1))
+    await giveBack(6, 1)
+    await merge(1, 4)
+    await giveBack(6, 1)
+    letPrint()
+    const returned = () => room.notices.filter(([title]) => title === '退菜通知')
+    await vi.waitFor(() => expect(returned()).toHaveLength(3))
+    expect(returned().map((notice) => notice[2])).toEqual(Array(3).fill('菜品：鱼 x1'))
+  })
 
   test('cleared while another window prints the ticket', async () => {
     const letPrint = await printFish('another')
@@ -666,6 +680,11 @@ describe('when the answer is lost', () => {
   test('a return is still found to stand, and reaches the kitchen', async () => {
     await giveBack(1, 1)
     expect(room.told).toEqual(['退菜成功'])
+    await vi.waitUntil(() => room.notices.length)
+  })
+
+  test('and so is the end of an order', async () => {
+    await deleteOpenOrder({ orderNo: 'A' }, [{ sql: `DELETE FROM orders WHERE order_no = 'A'` }])
     await vi.waitUntil(() => room.notices.length)
   })
 
