@@ -465,9 +465,11 @@ test.each([
     told: /^订单 A1（¥68.00，已结账）已保存，不再恢复。/,
     lines: 0,
   },
+  { name: 'empty', status: '', told: /^断电前/, lines: 0 },
 ])('after a power cut a cart that was $name ($status) may be old', async (row) => {
   const before = await openPage()
   if (row.name === 'taken back') before.applyResumedOrder(takenBack({ items: [dishLine(fish)] }))
+  else if (row.name === 'empty') before.switchOrderMode('dine_in')
   else before.addDishToCart({ dish: fish })
   await settle()
   const { resumedOrderNo, newOrderNo } = before.cart

@@ -397,12 +397,17 @@ export function useCart(
     Object.assign(history, newHistory(saved.cartItems))
     if (cart.currentMember) void rereadAccount(dbQuery, cart.currentMember)
     const followed = followParty()
-    if (!saved.cartItems.length) return followed
-    if (saved.resumedOrderNo) void followServing(saved.resumedOrderNo)
     // The browser writes its storage up to a minute late: a power cut takes the cart back so far.
     const { startedAt, isAfterCut } = window.mensaro.process
     const isOld = isAfterCut && packedIn(text) !== startedAt
-    const warning = isOld ? '。断电前一分钟内点的菜可能丢失，请与客人核对并补点' : ''
+    const maybeLost = '断电前一分钟内点的菜可能丢失，请与客人核对并补点'
+    if (!saved.cartItems.length) {
+      // It goes by itself, since mostly there was none.
+      if (isOld) ElMessage.warning({ message: maybeLost, duration: 10_000, showClose: true })
+      return followed
+    }
+    if (saved.resumedOrderNo) void followServing(saved.resumedOrderNo)
+    const warning = isOld ? `。${maybeLost}` : ''
 
     const orderNo = saved.resumedOrderNo ?? saved.newOrderNo
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
