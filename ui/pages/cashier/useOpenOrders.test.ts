@@ -192,21 +192,30 @@ test.each(['is out', 'still prints'])(
   },
 )
 
-test('what went back elsewhere after a write that failed is not called off again', async () => {
+test.each([
+  ['stood', () => loseAnswer(), ['退菜通知 菜品：鱼 x1']],
+  [
+    'did not, and a return elsewhere',
+    () => {
+      const failed = { success: false, error: 'database or disk is full' } as const
+      vi.spyOn(window.mensaro.db, 'transaction').mockResolvedValueOnce(failed)
+    },
+    [],
+  ],
+])('a doubtful write that %s is called off once', async (_, fail, notices) => {
   const orderNo = await placeAndTakeBack(3)
   await Promise.all([letPrint(), ticketUnderWay(orderNo)])
-  order('汤')
-  vi.spyOn(window.mensaro.db, 'transaction').mockResolvedValueOnce({
-    success: false,
-    error: 'database or disk is full',
-  })
+  await takeBack()
+  cashier.setLineQuantity(0, 2)
+  fail()
   await orders.holdOrder()
-  db.exec("UPDATE order_items SET quantity = 2; UPDATE orders SET updated_at = 'elsewhere'")
+  db.exec(`UPDATE order_items SET quantity = 2;
+    UPDATE orders SET updated_at = 'elsewhere', final_amount = 99`)
   await takeBack()
   order('茶')
   await orders.placeOrder()
-  await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '茶']))
-  expect(returns()).toEqual([])
+  await vi.waitFor(() => expect(kitchen.sort()).toEqual(['茶', ...notices, '鱼'].sort()))
+  expect(returns()).toHaveLength(notices.length)
 })
 
 test.each<[string, ('placeOrder' | 'holdOrder')[], number]>([

@@ -63,7 +63,7 @@ function disablingTexts(kind: RuleKind, uses: number, giver?: string) {
     return {
       question: {
         title: '该券已被持有，建议停用',
-        text: `该券已发放给会员（共 ${uses} 条持有/核销记录），物理删除会连带删除这些记录且无法审计。建议改为「停用」：停用后不可再发放，已发放的券不受影响。是否停用？${giver ? `\n注意：${giver}还在发放该优惠券。` : ''}`,
+        text: `该券已发放给会员（共 ${uses} 条持有/核销记录），物理删除会连带删除这些记录且无法审计。建议改为「停用」：停用后不可再发放，已发放的券不受影响。是否停用？${giver ? `\n注意：${giver}仍设为发放该优惠券。` : ''}`,
         confirm: '停用该券',
       },
       success: '已停用该券（已发放的券不受影响）',
