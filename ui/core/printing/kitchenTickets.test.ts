@@ -116,6 +116,11 @@ test('a store without a kitchen printer hears nothing, and its dishes stay unpri
   db.exec(`DELETE FROM printers WHERE type = 'kitchen'`)
   expect(await sendDishes()).toEqual({ skipped: true, reason: 'no-printer' })
   expect([told, unprinted()]).toEqual([[], [2, 3]])
+  db.exec(`INSERT INTO printers (name, type, status) VALUES ('新厨房', 'kitchen', 1);
+    INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
+    VALUES (901, 'R1', '可乐', 6, 1)`)
+  await sendDishes()
+  expect(jobs).toMatchObject([{ orderData: { items: [{ dish_name: '可乐' }] } }])
 })
 
 test('a notice comes behind the ticket that it corrects', async () => {

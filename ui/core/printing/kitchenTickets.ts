@@ -105,11 +105,11 @@ export async function hasIdlePrinters(): Promise<boolean> {
   return idle.success && !!idle.data
 }
 
-async function tellOfIdlePrinters(orderNo: string) {
-  if (!(await hasIdlePrinters())) return
-  const { sql, params } = markSoldWithoutTicket(orderNo)
+async function sellWithoutTicket(orderNo: string) {
+  const isIdle = await hasIdlePrinters()
+  const { sql, params } = markSoldWithoutTicket(orderNo, isIdle)
   const reply = await dbRun(sql, params)
-  if (!reply.success || !reply.data.changes) return
+  if (!isIdle || !reply.success || !reply.data.changes) return
   const message = `${await guestsOfOrder(orderNo)} 的菜品没有送到后厨：${idlePrinters}。请口头通知后厨，并到「打印管理」启用打印机`
   // It goes by itself, since they may be off for the whole evening.
   ElMessage.warning({ message, duration: 10_000, showClose: true })
@@ -154,7 +154,7 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
     const printer = await getKitchenPrinter()
     if (!printer) {
       log.debug('未配置厨房打印机，跳过厨房单打印')
-      await tellOfIdlePrinters(orderNo)
+      await sellWithoutTicket(orderNo)
       return { skipped: true, reason: 'no-printer' }
     }
     const stored = await dbGet<OrderToPrint>('SELECT * FROM orders WHERE order_no = ?', [orderNo])

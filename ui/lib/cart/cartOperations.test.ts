@@ -401,6 +401,19 @@ describe('a full gift', () => {
     expect(gifts()).toEqual([])
   })
 
+  test('gives up what was only held before what the kitchen has', async () => {
+    const { cart, follow, gifts } = begin()
+    await follow(activity(1, 901))
+    const [paid, gift] = cart.cartItems
+    const marks = [{ kitchen_printed: 0 }, { kitchen_printed: 1 }, { is_held: 1 }]
+    cart.cartItems = [paid, ...marks.map((row) => ({ ...gift, ...row, quantity: 2 }))]
+    await follow(activity(1, 901), 3)
+    expect(gifts()).toEqual([
+      ['可乐', 1],
+      ['可乐', 2],
+    ])
+  })
+
   test('is left alone once it was served or taken off, and in an order from outside', async () => {
     const { cart, follow, gifts } = begin()
     await follow(activity(1, 901))

@@ -38,6 +38,9 @@ async function readGiftDish(query: QueryRows, { gift_value }: FullGiftActivity) 
   return { dish, stock }
 }
 
+/** From -1, for a gift that was only held, to 1 for one that the kitchen has. */
+const progress = ({ kitchen_printed = 0, is_held = 0 }: CartLine) => kitchen_printed - is_held
+
 /** Brings the dish's lines to the number that is due, as far as there is any left. */
 function giveDish(
   cart: CartState,
@@ -47,7 +50,7 @@ function giveDish(
 ): Answer {
   const present = lines.reduce((sum, line) => sum + line.quantity, 0)
   let surplus = present - quantity
-  for (const line of lines.toReversed()) {
+  for (const line of lines.toReversed().sort((a, b) => progress(a) - progress(b))) {
     if (surplus <= 0) break
     const less = Math.min(line.quantity, surplus)
     surplus -= less

@@ -2,8 +2,12 @@ import type { Id } from '@/common/id'
 import { localNow } from '@/common/time'
 import { insertInto, isUnreturnedSql, newestIdOf } from '@/ui/lib/sql'
 
-/** The condition on `order_items` for what the kitchen is to cook and has not received. */
-export const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND ${isUnreturnedSql}`
+/**
+ * The condition on `order_items` for what the kitchen is to cook and has not received. What was sold
+ * without a ticket to follow has the time, and stays unprinted.
+ */
+export const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND kitchen_printed_at IS NULL
+  AND ${isUnreturnedSql}`
 
 /** Of a line of `order_items` by the name of `oi`: it was only held when others were ordered. */
 export const isHeldSql = `COALESCE(oi.kitchen_printed, 0) = 0 AND EXISTS (

@@ -77,13 +77,16 @@ export const markReceived = (lineIds: Id[]): GuardedStatement => ({
   params: [localNow(), ...lineIds],
 })
 
-/** For what is sold while all kitchen printers are switched off; what was noted before stays. */
-export const markSoldWithoutTicket = (orderNo: string) => ({
-  sql: `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ?
+/**
+ * For what is sold without a kitchen printer in use; what was noted before stays. Where they are only
+ * switched off, the staff are asked to tell the kitchen.
+ */
+export const markSoldWithoutTicket = (orderNo: string, isToldByWord: boolean) => ({
+  sql: `UPDATE order_items SET kitchen_printed = ?, kitchen_printed_at = ?
         WHERE order_no = ? AND ${isLackingSql} AND id NOT IN (
           SELECT CAST(key AS INTEGER) FROM unfinished_work
           WHERE kind IN ('kitchen_dish', 'held_dish'))`,
-  params: [localNow(), orderNo],
+  params: [Number(isToldByWord), localNow(), orderNo],
 })
 
 /**

@@ -136,7 +136,9 @@ export function takeFromLine(part: LinePart, wholeColumns: SqlRow): GuardedState
 
 const copiedColumns = `order_id order_no dish_id dish_name spec_name spec_selections category_id
   price discount_rate serving_status status is_gift is_temp remark combo_id combo_group_id
-  combo_name combo_allow_marketing full_gift_activity_id kitchen_printed`.split(/\s+/)
+  combo_name combo_allow_marketing full_gift_activity_id kitchen_printed kitchen_printed_at`.split(
+  /\s+/,
+)
 
 /** Writes the part as a line of its own, which differs from the stored one by `row`. */
 export function copyPart(part: LinePart, row: SqlRow): GuardedStatement {
