@@ -1,7 +1,9 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { formatAmount, toFen } from '@/common/money'
 import { getTodayLocalDate } from '@/common/time'
+import { eventually, startApplication } from '@/testing/browser/application'
 import { startOnlineTill } from '@/testing/browser/onlineTill'
+import { onScreen } from '@/testing/browser/screen'
 import { fill, signInAs } from '@/testing/browser/staff'
 import { nextSecond } from '@/testing/browser/steps'
 
@@ -283,4 +285,37 @@ test('what no money paid goes back too: a deposit is named in full, and points r
   await till.press('确认退款')
   await till.app.page.waitForSelector('[aria-label="反结账/退款"]', { hidden: true })
   expect(await member()).toMatchObject({ points: Number(points) + 8800 })
+})
+
+test('a refund that a power cut kept from the books is told of until it is booked', async () => {
+  const { app, relay } = till
+  await app.page.evaluate(
+    (config) => window.mensaro.paymentGateway.saveConfig(config),
+    relay.config,
+  )
+  await fillCart()
+  await pay('微信')
+  relay.pay((await till.showCode()).orderNo)
+  await till.press('不打印')
+  const before = relay.refunds.length
+  relay.faults.set('refund', { answer: 'silence' })
+  await fillRefund('20')
+  await till.press('确认退款')
+  await eventually(() => relay.refunds.length > before, 'the refund')
+  process.kill(app.pid, 'SIGKILL')
+  await app.exited
+  relay.faults.clear()
+
+  const next = await startApplication({ dataDir: app.dataDir })
+  onTestFinished(next.stop)
+  const { goTo, press, says, query } = onScreen(() => next.page)
+  await signInAs(next.page, '店长')
+  await says('¥20.00 可能已退给顾客')
+  await goTo('/orders')
+  await press('退款')
+  await press('确认退款')
+  await says('退款成功，¥20.00 将原路返回')
+  await next.page.waitForSelector('::-p-text(可能已退给顾客)', { hidden: true })
+  expect(relay.refunds.length).toBe(before + 1)
+  expect(await query(`SELECT 1 FROM unfinished_work WHERE kind = 'refund'`)).toEqual([])
 })

@@ -4,6 +4,7 @@ import { useHostEvent } from '@/ui/core/events'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { hasPermission } from '@/ui/core/staff/permissions'
 import { tellForgottenPayments } from '@/ui/core/unbookedPayments'
+import { tellUnbookedRefunds } from '@/ui/core/unbookedRefunds'
 
 const LOOK_EVERY = 30_000
 
@@ -24,12 +25,18 @@ async function tellBackupFailure() {
 /** Tells whoever is signed in of what went wrong while nobody watched. */
 export function useStaffWarnings(): void {
   const look = () =>
-    void Promise.all([tellForgottenPayments(), tellMissedTickets(), tellBackupFailure()]).catch(
-      console.error,
-    )
+    void Promise.all([
+      tellForgottenPayments(),
+      tellUnbookedRefunds(),
+      tellMissedTickets(),
+      tellBackupFailure(),
+    ]).catch(console.error)
   look()
-  // Dishes were returned or moved, or another window has seen to the warning.
-  useHostEvent('table:changed', () => void tellMissedTickets().catch(console.error))
+  // Dishes were returned or moved, money was paid back, or another window has seen to the warning.
+  useHostEvent(
+    'table:changed',
+    () => void Promise.all([tellMissedTickets(), tellUnbookedRefunds()]).catch(console.error),
+  )
   const timer = setInterval(look, LOOK_EVERY)
   onScopeDispose(() => clearInterval(timer))
 }

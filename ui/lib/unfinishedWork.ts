@@ -5,11 +5,11 @@ import { insertInto } from './sql'
 
 /**
  * What goes on outside the database, where a power cut or a failure may end it unseen: paper that a
- * printer is to bring out, money that a payment code is to bring in, dishes that guests have yet to
- * call for. It is noted before it begins, and forgotten when it has ended well or when somebody has
- * seen to it.
+ * printer is to bring out, money that a payment code is to bring in or a refund to pay back, dishes
+ * that guests have yet to call for. It is noted before it begins, and forgotten when it has ended
+ * well or when somebody has seen to it.
  */
-type Kind = 'kitchen_dish' | 'held_dish' | 'pay_code'
+type Kind = 'kitchen_dish' | 'held_dish' | 'pay_code' | 'refund'
 
 interface UnfinishedWork {
   key: string

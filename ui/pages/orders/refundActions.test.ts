@@ -3,7 +3,9 @@ import { toFen } from '@/common/money'
 import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
 import { hearWarnings } from '@/testing/warnings'
+import { closeWarning, leftToStaff } from '@/ui/core/leftToStaff'
 import { useUserStore } from '@/ui/core/staff/user'
+import { tellUnbookedRefunds } from '@/ui/core/unbookedRefunds'
 import { submitOrderDishRefund, submitOrderRefund } from './refundActions'
 
 const told = vi.hoisted((): string[] => [])
@@ -31,7 +33,10 @@ beforeEach(() => {
   payment.queryRefund.mockReset()
   told.length = 0
 })
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  for (const warning of [...leftToStaff]) closeWarning(warning)
+  vi.useRealTimers()
+})
 
 const online = {
   paymentMethod: 'wechat',
@@ -66,6 +71,10 @@ test.each([
   expect(await submit(30)).toBe(outcome)
   expect(told.at(-1)).toContain(message)
   expect(booked().join()).toBe(row)
+
+  // Only what may have been paid is left to the staff.
+  await tellUnbookedRefunds()
+  expect(leftToStaff).toHaveLength(message.includes('无法确认') ? 1 : 0)
 })
 
 test('a sale against the store’s own QR picture is sent to the platform, and nowhere else', async () => {
@@ -135,11 +144,20 @@ test('the relay hears nothing of a deposit alone, an old order, or after a faile
 test('a refund that was paid but not booked is asked for under the same number again', async () => {
   store.sell(online)
   await submit(10)
-  store.db.exec('PRAGMA query_only = ON')
+  payment.refund.mockImplementationOnce(async () => {
+    store.db.exec('PRAGMA query_only = ON')
+    return made('success', 30)
+  })
   expect(await submit(30)).toBe('refused')
   expect(told.at(-1)).toContain('error 退款落库失败：')
+  // Nothing is paid back while the store can keep no record of it.
+  expect(await submit(30)).toBe('refused')
   store.db.exec('PRAGMA query_only = OFF')
+  await tellUnbookedRefunds()
+  expect(told.at(-1)).toContain('订单 N1 的 ¥30.00 可能已退给顾客')
   await submit(30)
+  await tellUnbookedRefunds()
+  expect(leftToStaff).toEqual([])
   expect(payment.refund.mock.calls.map(([{ refundNo }]) => refundNo)).toEqual([
     'RFN1',
     'RFN1_2',

@@ -10,6 +10,7 @@ import { addLog } from '@/ui/core/staff/operationLog'
 import { canReverseCheckout } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
 import { announceTables } from '@/ui/core/tableChanges'
+import { whileRefunding } from '@/ui/core/unbookedRefunds'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { readOrderRow, type StoredOrder } from '@/ui/lib/orders/orderList'
 import { formatPayMethod, isOnlinePayMethod, type OfflinePayMethod } from '@/ui/lib/payMethods'
@@ -128,8 +129,7 @@ interface RefundRequest {
   paidByHand: boolean
 }
 
-/** The relay pays first and the books follow; "manual" asks for the refund on the platform. */
-export async function submitOrderRefund(
+async function refundOrder(
   order: StoredOrder,
   { fen, reason, paidByHand }: RefundRequest,
 ): Promise<'booked' | 'manual' | 'refused'> {
@@ -164,6 +164,10 @@ export async function submitOrderRefund(
     return 'refused'
   }
 }
+
+/** The relay pays first and the books follow; "manual" asks for the refund on the platform. */
+export const submitOrderRefund = (...refund: Parameters<typeof refundOrder>) =>
+  whileRefunding(() => refundOrder(...refund))
 
 /** `reload` also follows a refused write, which often means that the lines on screen are old. */
 export async function submitOrderDishRefund(
