@@ -137,30 +137,70 @@ describe('at the till', () => {
   })
 })
 
-test('a tap hits nothing that a warning has moved under the finger, and soon counts again', async () => {
-  await run(
-    `INSERT INTO orders (id, order_no, status) VALUES (901, 'M1', 'confirmed')`,
-    `INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
-     VALUES (901, 901, 'M1', 901, '牛肉面', 100, 1)`,
-    `INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_dish', 901, '2026-01-01')`,
+describe('a tap hits nothing that a warning has moved under the finger', () => {
+  beforeAll(() =>
+    run(
+      `INSERT INTO orders (id, order_no, status) VALUES (901, 'M1', 'confirmed')`,
+      `INSERT INTO order_items (id, order_id, order_no, dish_id, dish_name, price, quantity)
+       VALUES (901, 901, 'M1', 901, '牛肉面', 100, 1)`,
+      `INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_dish', 901, '2026-01-01')`,
+    ),
   )
-  await openEmptyTill(app.page, '店长')
-  await click('.card ::-p-text(牛肉面)')
-  await says('以下 1 单菜品')
-  const { x, y } = await (await findButton('结账')).clickablePoint()
-  // Between two of the smaller buttons that come there, a finger hits none.
-  const tapThere = () => app.page.mouse.click(x + 20, y + 5)
-  await run('UPDATE order_items SET kitchen_printed = 1')
-  await app.page.evaluate(() => window.mensaro.table.notifyChanged())
-  await app.page.waitForSelector('.warning-bar', { hidden: true })
-  await tapThere()
-  await settled()
-  const dialogs = () =>
-    app.page.$$eval('.el-overlay', (all) => all.filter((each) => each.checkVisibility()).length)
-  expect(await dialogs()).toBe(0)
-  await new Promise((resolve) => setTimeout(resolve, 1000))
-  await tapThere()
-  await eventually(dialogs)
+
+  async function warn(warns: boolean) {
+    await run(`UPDATE order_items SET kitchen_printed = ${warns ? 0 : 1}`)
+    await app.page.evaluate(() => window.mensaro.table.notifyChanged())
+    await app.page.waitForSelector('.warning-bar', { hidden: !warns })
+  }
+
+  test('when it goes, and soon taps count again', async () => {
+    await openEmptyTill(app.page, '店长')
+    await click('.card ::-p-text(牛肉面)')
+    await says('以下 1 单菜品')
+    const { x, y } = await (await findButton('结账')).clickablePoint()
+    // Between two of the smaller buttons that come there, a finger hits none.
+    const tapThere = () => app.page.mouse.click(x + 20, y + 5)
+    await warn(false)
+    await tapThere()
+    await settled()
+    const dialogs = () =>
+      app.page.$$eval('.el-overlay', (all) => all.filter((each) => each.checkVisibility()).length)
+    expect(await dialogs()).toBe(0)
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    await tapThere()
+    await eventually(dialogs)
+  })
+
+  test('when it comes, and the list of dishes scrolls to the last one', async () => {
+    const dishes = ['甲', '乙', '丙', '丁', '戊', '己']
+    await run(`INSERT INTO dishes (name, price) VALUES ${dishes.map((name) => `('${name}', 1)`)}`)
+    await openEmptyTill(app.page, '店长')
+    for (const name of dishes) await click(`.card ::-p-text(${name})`)
+    await due('6.00')
+    const remove = (await app.page.$$('.line .danger')).at(-3)!
+    const { x, y } = await remove.clickablePoint()
+    await warn(true)
+    await remove.evaluate(() => new Promise(requestAnimationFrame))
+    await app.page.mouse.click(x, y)
+    await settled()
+    await due('6.00')
+  })
+
+  test('on the map of tables, which keeps its size', async () => {
+    const tables = Array.from(
+      { length: 30 },
+      (_, n) => `('T${n}', ${n % 5} * 100, ${(n / 5) | 0} * 120)`,
+    )
+    await run(`INSERT INTO tables (number, position_x, position_y) VALUES ${tables}`)
+    await warn(false)
+    await signInAs(app.page, '店长')
+    await goTo('/tables')
+    await press('布局模式')
+    const table = await app.page.waitForSelector('[aria-label="T12 空闲"]')
+    const place = await table!.boundingBox()
+    await warn(true)
+    expect(await table!.boundingBox()).toEqual(place)
+  })
 })
 
 test('a double tap marks one notice as read, though the next moves up', async () => {

@@ -11,6 +11,7 @@ import { startFakePrinter } from '@/testing/fakes/printer'
 
 type Printer = Awaited<ReturnType<typeof startFakePrinter>>
 
+const screen = { width: 1366, height: 768 }
 let app: RunningApplication
 let till: Printer
 let kitchen: Printer
@@ -20,6 +21,7 @@ const { click, due, findButton, key, press, query, run, says, scan } = onScreen(
 beforeAll(async () => {
   ;[till, kitchen] = await Promise.all([startFakePrinter(), startFakePrinter()])
   app = await startApplication()
+  await app.page.setViewport(screen)
   await addStaff(app.page)
   const printer = (type: string, { config }: Printer) =>
     `('${type}', '${type}', 1, 'escpos', 'network', '${JSON.stringify(config)}')`
@@ -163,6 +165,14 @@ test('a member pays from the balance, with a coupon and points', async () => {
   await app.page.locator('.el-switch:has([aria-label="积分抵扣"])').click()
   // 96.50 − 10 − 8 for 800 points
   await due('78.50')
+  // A warning takes as much of it.
+  await app.page.setViewport({ ...screen, height: 600 })
+  const amountInSight = await app.page.$eval('[data-test="amount-due"]', (amount) => {
+    const { left, bottom } = amount.getBoundingClientRect()
+    return amount === document.elementFromPoint(left + 5, bottom - 1)
+  })
+  expect(amountInSight).toBe(true)
+  await app.page.setViewport(screen)
   await openCheckout()
   await says('会员余额：¥200.00，支付后余额：¥121.50')
   await key('Enter')

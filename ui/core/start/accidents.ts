@@ -102,7 +102,7 @@ function stopKeys() {
 }
 
 const actsOnce = 'button, .el-switch, [role=menuitem]'
-const pressable = `${actsOnce}, label`
+const pressable = `${actsOnce}, label, [role=button]`
 const repeats = '[data-repeats], .el-pagination, .el-picker-panel'
 
 /** Each dialog and box stands higher than what was open before it; the page lies at 0. */
@@ -147,6 +147,8 @@ export async function noteMove(): Promise<void> {
   const places = new Map(controls.map((control) => [control, control.getBoundingClientRect()]))
   moves = [...moves.filter(({ at }) => now - at < reaction), { at: now, places }]
   await nextTick()
+  // A list that keeps its current line in sight follows only once the page is drawn.
+  await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
   // What the user's next act moves is where the user expects it.
   for (const [control, { x, y }] of places) {
     const place = control.getBoundingClientRect()
