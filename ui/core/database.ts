@@ -44,3 +44,7 @@ export const dbRun = (
 
 export const dbTransaction = (statements: GuardedStatement[]): Promise<Reply> =>
   answer('事务执行失败:', () => window.mensaro.db.transaction(statements))
+
+/** A guard says no, and nothing was written; after any other failure only the answer may be lost. */
+export const isRefusal = (error: string, statements: GuardedStatement[]): boolean =>
+  statements.some(({ errorMessage }) => errorMessage === error)

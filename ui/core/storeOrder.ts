@@ -5,19 +5,23 @@ import { isStoredAs, type WrittenOrder } from '@/ui/lib/orders/orderRows'
 import { orderNoTaken } from '@/ui/lib/plainReason'
 import { dishText } from '@/ui/lib/printing/kitchenTicket'
 import { readOrder, type LinePart } from '@/ui/lib/tables/tableOrders'
-import { dbQuery, dbTransaction } from './database'
+import { dbQuery, dbTransaction, isRefusal } from './database'
 import { callOffDishes } from './printing/kitchenNotices'
 import { readKnownDishes } from './printing/kitchenTickets'
 import { prepareReceipt } from './staff/operationLog'
 
-interface Doubt {
-  /** Asks the log for what the write took off the order. */
-  isWritten(): Promise<boolean>
-  callOff(): unknown
-}
+/**
+ * Orders whose last write failed without being refused: maybe only the answer was lost. What it took
+ * off is called off once the log can tell that it stands.
+ */
+const inDoubt = new Map<string, (() => Promise<void>) | undefined>()
 
-/** Orders whose last write failed without being refused: maybe only the answer was lost. */
-const inDoubt = new Map<string, Doubt | undefined>()
+async function settleDoubt(orderNo: string) {
+  const settle = inDoubt.get(orderNo)
+  if (!settle) return
+  await settle()
+  inDoubt.set(orderNo, undefined)
+}
 
 /** Dishes that the till takes off a placed order leave the entry that a return at the table does. */
 async function prepareReturn(orderNo: string, taken: LinePart[]) {
@@ -37,11 +41,7 @@ export async function storeOrderOnce(
   statements: GuardedStatement[],
 ): Promise<'stored' | 'found'> {
   const { orderNo, lines } = order
-  const doubt = inDoubt.get(orderNo)
-  if (doubt) {
-    if (await doubt.isWritten()) doubt.callOff()
-    inDoubt.set(orderNo, undefined)
-  }
+  await settleDoubt(orderNo)
   const known = await readKnownDishes(orderNo)
   const taken = takenOff(known.lines, lines)
   const callOff = () => void callOffDishes(orderNo, known, taken)
@@ -49,9 +49,12 @@ export async function storeOrderOnce(
   const reply = await dbTransaction([...statements, ...(entry ? [entry.statement] : [])])
   if (!reply.success) {
     const isTaken = reply.error === orderNoTaken
-    const isGuard = statements.some(({ errorMessage }) => errorMessage === reply.error)
-    if (!isGuard && !isTaken) {
-      inDoubt.set(orderNo, entry && { isWritten: entry.isWritten, callOff })
+    if (!isTaken && !isRefusal(reply.error, statements)) {
+      inDoubt.set(orderNo, async () => {
+        if (await entry?.isWritten()) callOff()
+      })
+      // Otherwise the next press asks.
+      await settleDoubt(orderNo).catch(() => {})
       throw new Error(reply.error)
     }
     // Without a doubt of our own, an open order that refuses us was handled by somebody else.

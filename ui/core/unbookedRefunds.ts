@@ -1,7 +1,7 @@
 import { fenText } from '@/common/money'
 import { forgetUnfinished, noteUnfinished, readUnfinished } from '@/ui/lib/unfinishedWork'
 import { leaveToStaff } from './actions'
-import { dbQuery, dbTransaction } from './database'
+import { dbQuery, dbRun, dbTransaction } from './database'
 
 const underWay = 'refund'
 
@@ -9,23 +9,25 @@ const underWay = 'refund'
 export const whileRefunding = <Outcome>(refund: () => Promise<Outcome>): Promise<Outcome> =>
   navigator.locks.request(underWay, { mode: 'shared' }, refund)
 
-/** Only once this is on record may the relay be asked to pay back. */
-export async function beginRefund(refundNo: string, orderNo: string, fen: number): Promise<void> {
+/**
+ * Only once this is on record may the relay be asked to pay back. What it returns forgets it, for a
+ * relay that refuses; an earlier try may have been paid all the same, and stays on record.
+ */
+export async function beginRefund(refundNo: string, orderNo: string, fen: number) {
   const sum = fenText(fen)
   const warning = `退款未入账：订单 ${orderNo} 的 ${sum} 可能已退给顾客。请在订单管理中对该订单再退 ${sum}，顾客不会重复收到`
-  const reply = await dbTransaction([noteUnfinished('refund', refundNo, warning)])
+  const { sql, params } = noteUnfinished('refund', refundNo, warning)
+  const reply = await dbRun(sql, params)
   if (!reply.success) throw new Error(reply.error)
+  return () => {
+    if (reply.data.changes) forget(refundNo)
+  }
 }
 
 const forget = (refundNo: string) => void dbTransaction([forgetUnfinished('refund', refundNo)])
 
 /** What takes the warning of a refund away. */
 const told = new Map<string, () => void>()
-
-/** The relay has refused; what the staff was told of an earlier try may be true all the same. */
-export function endRefund(refundNo: string): void {
-  if (!told.has(refundNo)) forget(refundNo)
-}
 
 const forgetBooked = {
   sql: `DELETE FROM unfinished_work WHERE kind = 'refund'

@@ -41,7 +41,7 @@ const toCartLine = (line: StoredLine): CartLine => ({
   order_item_id: line.id,
   ordered_quantity: line.quantity,
   serving_status: line.serving_status,
-  kitchen_printed: line.kitchen_printed ?? 0,
+  kitchen_printed: Number(!!line.kitchen_printed || line.kitchen_printed_at != null),
   is_held: line.is_held,
   is_weight: line.is_weight ?? 0,
   unit: line.unit ?? '份',

@@ -14,9 +14,9 @@ export const isHeldSql = `COALESCE(oi.kitchen_printed, 0) = 0 AND EXISTS (
   SELECT 1 FROM unfinished_work WHERE kind = 'held_dish' AND key = CAST(oi.id AS TEXT))`
 
 /**
- * For every transaction that stores an order and its dishes, behind them, with what the kitchen is to heed for all of
- * them. Each has its own record, by the id of its line, and so may move to another order. Without a
- * kitchen printer in use there will be no ticket, also when one is switched on later.
+ * Stands behind the statements that store an order and its dishes, with what the kitchen is to heed
+ * for all of them. Each has its own record, by the id of its line, and so may move to another order.
+ * Without a kitchen printer in use there will be no ticket, also when one is switched on later.
  */
 export const noteKitchenTicket = (orderNo: string, remark?: string) =>
   insertInto(

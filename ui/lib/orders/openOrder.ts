@@ -54,6 +54,7 @@ export interface StoredLine extends Omit<CartLine, 'id' | 'name' | 'image' | 'sp
   subtotal: number | null
   status: number | null
   is_returned: number | null
+  kitchen_printed_at?: string | null
   /** What the checkout took from the stock for it, and what refunds have put back. */
   stock_deducted?: number
   stock_restored?: number

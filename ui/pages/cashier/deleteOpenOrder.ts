@@ -1,6 +1,6 @@
 import { yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { dbQuery, dbTransaction, isRefusal } from '@/ui/core/database'
 import { hasReceived, printKitchenNotice } from '@/ui/core/printing/kitchenNotices'
 import { readKnownDishes } from '@/ui/core/printing/kitchenTickets'
 import { guestsOfOrder } from '@/ui/core/printing/orderData'
@@ -30,7 +30,12 @@ export async function deleteOpenOrder(
   })
   const reply = await dbTransaction([...statements, statement])
   // Where only the answer was lost, the kitchen still has to hear of it.
-  if (!reply.success && !(await isWritten().catch(() => false))) throw new Error(reply.error)
+  if (
+    !reply.success &&
+    (isRefusal(reply.error, statements) || !(await isWritten().catch(() => false)))
+  ) {
+    throw new Error(reply.error)
+  }
   announceTables()
   void callOffOrder()
 

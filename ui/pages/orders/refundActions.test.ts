@@ -77,6 +77,15 @@ test.each([
   expect(leftToStaff).toHaveLength(message.includes('无法确认') ? 1 : 0)
 })
 
+test('a refund that may have been paid is told of, though the next try is refused', async () => {
+  store.sell(online)
+  payment.refund.mockResolvedValueOnce(offline).mockResolvedValue(refused('请求过于频繁'))
+  payment.queryRefund.mockResolvedValue(offline)
+  for (let press = 0; press < 2; press++) await submit(30)
+  await tellUnbookedRefunds()
+  expect(leftToStaff).toHaveLength(1)
+})
+
 test('a sale against the store’s own QR picture is sent to the platform, and nowhere else', async () => {
   store.sell({ paymentMethod: 'wechat' })
   payment.refund.mockResolvedValue(offline)

@@ -2,7 +2,7 @@ import { fenText, toYuan } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { fail, failWithError, leaveToStaff, refuse, succeed } from '@/ui/core/actions'
-import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { dbQuery, dbTransaction, isRefusal } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { callOffParts } from '@/ui/core/printing/kitchenNotices'
 import { readKnownDishes } from '@/ui/core/printing/kitchenTickets'
@@ -50,8 +50,8 @@ function warnOfGoneDishes(names: string[]) {
 async function book(statements: GuardedStatement[], reversal: Reversal): Promise<string | null> {
   const reply = await dbTransaction(statements)
   if (reply.success) return null
-  const isGuard = statements.some(({ errorMessage }) => errorMessage === reply.error)
-  return !isGuard && (await isReversed(dbQuery, reversal).catch(() => false)) ? null : reply.error
+  const isLost = !isRefusal(reply.error, statements)
+  return isLost && (await isReversed(dbQuery, reversal).catch(() => false)) ? null : reply.error
 }
 
 export interface RefundSubject {

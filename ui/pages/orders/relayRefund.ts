@@ -3,7 +3,7 @@ import { toFen, toYuan } from '@/common/money'
 import { fail, leaveToStaff, refuse } from '@/ui/core/actions'
 import { dbQuery, dbRun } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
-import { beginRefund, endRefund } from '@/ui/core/unbookedRefunds'
+import { beginRefund } from '@/ui/core/unbookedRefunds'
 import { ensureUnchanged, type PreparedRefund } from '@/ui/lib/refunds/orderRefund'
 
 const log = createLogger('Refund')
@@ -41,10 +41,7 @@ async function lookUp({ refundNo, payment }: PreparedRefund, fen: number): Promi
   const isUnknown =
     !found.success && found.code !== 'OFFLINE' && found.error.includes('退款单不存在')
   // A sale against the store's own QR picture never passed the relay.
-  if (isUnknown || !payment.outTradeNo) {
-    endRefund(refundNo)
-    return byHand('支付网关不可用')
-  }
+  if (isUnknown || !payment.outTradeNo) return byHand('支付网关不可用')
   fail(
     '退款状态无法确认：',
     '网关可能已受理退款。为避免重复退款，请待网络恢复后在"在线支付"页核实后再操作',
@@ -60,7 +57,7 @@ export async function refundThroughRelay(
 ): Promise<RelayOutcome> {
   const { order, refundNo, payment } = prepared
   await ensureUnchanged(dbQuery, order)
-  await beginRefund(refundNo, order.order_no, fen)
+  const forget = await beginRefund(refundNo, order.order_no, fen)
   const answer = await window.mensaro.payment.refund({
     payMethod: order.pay_method!,
     orderNo: payment.outTradeNo ?? order.order_no,
@@ -70,8 +67,12 @@ export async function refundThroughRelay(
     reason: reason || '用户申请退款',
   })
   if (answer.success) return accepted(answer, fen)
-  if (answer.code === 'OFFLINE') return lookUp(prepared, fen)
-  endRefund(refundNo)
+  if (answer.code === 'OFFLINE') {
+    const outcome = await lookUp(prepared, fen)
+    if (outcome === 'manual') forget()
+    return outcome
+  }
+  forget()
   if (/No key|未配置|签名/.test(answer.error)) return byHand('支付网关配置异常')
   fail('在线退款失败：', answer.error || '请联系支付平台')
   return 'refused'

@@ -450,6 +450,16 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     expect(room.notices[0][0]).toBe('删单通知')
   })
 
+  test('cleared in two windows at once', async () => {
+    const remove = {
+      sql: `DELETE FROM orders WHERE order_no = 'T'`,
+      ...{ minChanges: 1, errorMessage: '订单已被处理' },
+    }
+    const clear = () => deleteOpenOrder({ orderNo: 'T' }, [remove])
+    const ends = await Promise.allSettled([clear(), clear()])
+    expect(ends.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
+  })
+
   test('and not of others', async () => {
     await giveBack(4, 1)
     await split(2, 4, [3, 1])

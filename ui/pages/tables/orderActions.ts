@@ -4,7 +4,7 @@ import { fenText, roundQuantity, toFen, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, failWithError, refuse, succeed } from '@/ui/core/actions'
-import { dbQuery, dbTransaction } from '@/ui/core/database'
+import { dbQuery, dbTransaction, isRefusal } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { callOffParts, prepareMoveNotice } from '@/ui/core/printing/kitchenNotices'
@@ -79,7 +79,12 @@ async function changeOrders(
       attempt.sent = { ...plan, isWritten }
       const reply = await dbTransaction([...plan.statements, statement])
       // Where only the answer was lost, the kitchen still has to hear of it.
-      if (!reply.success && !(await isWritten().catch(() => false))) throw new Error(reply.error)
+      if (
+        !reply.success &&
+        (isRefusal(reply.error, plan.statements) || !(await isWritten().catch(() => false)))
+      ) {
+        throw new Error(reply.error)
+      }
       succeed(`${action}成功`)
       for (const message of plan.heldDishes ?? []) ElMessage.warning({ message, duration: 10_000 })
     }
