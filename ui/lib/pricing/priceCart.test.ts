@@ -530,3 +530,12 @@ test('an open order that loses a dish loses its share of what it was told, and c
   expect(dueFor(55, dishes, rules)).toBe(145)
   expect(dueFor(55, dishes.slice(1), rules)).toBe(145)
 })
+
+test('costs the same in whatever order the dishes were taken', () => {
+  const fee = { fee_config_id: 1, fee_name: '服务费', fee_type: 'percentage', config_amount: 10 }
+  const feeConfigs = [{ ...fee, apply_to: 'all' }]
+  const dishes = [37.9, 8.2, 23.05].map((amount) => line({ price: amount }))
+  for (const cartItems of [dishes, dishes.toReversed()]) {
+    expect(price({ cartItems }, { feeConfigs }).finalAmount).toBe(76.07)
+  }
+})

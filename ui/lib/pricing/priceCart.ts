@@ -49,8 +49,11 @@ const unitPrice = (line: Pick<CartLine, 'price' | 'discount_rate'>): number =>
 
 const lineAmount = (line: PricedLine): number => unitPrice(line) * line.quantity
 
+/** Binary fractions depend on the order of the dishes, and half a fen then falls to either side. */
+const exact = (yuan: number): number => roundTo(yuan, 6)
+
 const sumAmounts = (lines: PricedLine[]): number =>
-  lines.reduce((sum, line) => sum + lineAmount(line), 0)
+  exact(lines.reduce((sum, line) => sum + lineAmount(line), 0))
 
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
@@ -404,13 +407,13 @@ function priceByRules(cart: PricedCart, rules: PricingRules) {
   const discountAmount = Math.max(reductions.discountAmount, told)
 
   // The fees are owed whatever was taken off the dishes.
-  const dishes = Math.max(0, originalAmount - discountAmount - cart.wipeZeroAmount)
+  const dishes = exact(Math.max(0, originalAmount - discountAmount - cart.wipeZeroAmount))
   const charges = chargesOf(cart, rules)
   const serviceFeeAmount = roundTo(roomFee(charges.table, hasComboInCart, dishes))
   const basis = { subtotal: originalAmount, peopleCount: guestsOf(cart) }
   const additionalFees = lines.length && !hasComboInCart ? chargeFees(charges.fees, basis) : []
   const additionalFeesTotal = sumFees(additionalFees)
-  const payable = dishes + serviceFeeAmount + additionalFeesTotal
+  const payable = exact(dishes + serviceFeeAmount + additionalFeesTotal)
 
   const { enabled, ratio } = rules.pointsDeductionConfig
   const points = Number(member?.points) || 0
