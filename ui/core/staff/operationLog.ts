@@ -1,7 +1,7 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
-import { dbQuery, dbRun } from '@/ui/core/database'
+import { dbQuery, dbRun, dbTransaction, isRefusal } from '@/ui/core/database'
 import { readRow } from '@/ui/lib/read'
 import { insertLogEntry, insertLogRow, type OperationType } from '@/ui/lib/staff/operationLogRow'
 import { getCurrentOperatorId, getCurrentOperatorName } from './user'
@@ -47,6 +47,19 @@ export async function prepareReceipt(entry: LogEntry & { content: string }) {
       [last?.id ?? 0, at, entry.content],
     )
   return { statement: logStatement(entry, at), isWritten: async () => !!(await find()) }
+}
+
+type Receipt = Awaited<ReturnType<typeof prepareReceipt>>
+
+/** Throws why nothing was written. Where only the answer was lost, what follows still has to follow. */
+export async function runWithReceipt(
+  statements: GuardedStatement[],
+  { statement, isWritten }: Receipt,
+): Promise<void> {
+  const reply = await dbTransaction([...statements, statement])
+  if (reply.success) return
+  const isLost = !isRefusal(reply.error, statements)
+  if (!isLost || !(await isWritten().catch(() => false))) throw new Error(reply.error)
 }
 
 /** Records structured details, which are kept as JSON. */

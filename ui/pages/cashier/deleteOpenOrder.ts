@@ -1,10 +1,10 @@
 import { yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
-import { dbQuery, dbTransaction, isRefusal } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { hasReceived, printKitchenNotice } from '@/ui/core/printing/kitchenNotices'
 import { readKnownDishes } from '@/ui/core/printing/kitchenTickets'
 import { guestsOfOrder } from '@/ui/core/printing/orderData'
-import { prepareReceipt } from '@/ui/core/staff/operationLog'
+import { prepareReceipt, runWithReceipt } from '@/ui/core/staff/operationLog'
 import { announceTables } from '@/ui/core/tableChanges'
 import { readOrder } from '@/ui/lib/tables/tableOrders'
 
@@ -23,19 +23,12 @@ export async function deleteOpenOrder(
     guestsOfOrder(orderNo),
     readOrder(dbQuery, orderNo),
   ])
-  const { statement, isWritten } = await prepareReceipt({
+  const receipt = await prepareReceipt({
     module: '订单管理',
     action: '删除订单',
     content: `删除订单 ${orderNo}，金额 ${yuanText(order?.final_amount)}`,
   })
-  const reply = await dbTransaction([...statements, statement])
-  // Where only the answer was lost, the kitchen still has to hear of it.
-  if (
-    !reply.success &&
-    (isRefusal(reply.error, statements) || !(await isWritten().catch(() => false)))
-  ) {
-    throw new Error(reply.error)
-  }
+  await runWithReceipt(statements, receipt)
   announceTables()
   void callOffOrder()
 

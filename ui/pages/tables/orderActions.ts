@@ -4,7 +4,7 @@ import { fenText, roundQuantity, toFen, yuanText } from '@/common/money'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { act, fail, failWithError, refuse, succeed } from '@/ui/core/actions'
-import { dbQuery, dbTransaction, isRefusal } from '@/ui/core/database'
+import { dbQuery } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { callOffParts, prepareMoveNotice } from '@/ui/core/printing/kitchenNotices'
@@ -14,7 +14,7 @@ import {
   ticketUnderWay,
 } from '@/ui/core/printing/kitchenTickets'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
-import { prepareReceipt } from '@/ui/core/staff/operationLog'
+import { prepareReceipt, runWithReceipt } from '@/ui/core/staff/operationLog'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
@@ -75,16 +75,9 @@ async function changeOrders(
       const { question } = change
       if (question && !(await confirmAction(question, { title: confirm, confirm }))) return false
       const plan = await change.plan(localNow())
-      const { statement, isWritten } = await prepareReceipt(logged(action, plan.log))
-      attempt.sent = { ...plan, isWritten }
-      const reply = await dbTransaction([...plan.statements, statement])
-      // Where only the answer was lost, the kitchen still has to hear of it.
-      if (
-        !reply.success &&
-        (isRefusal(reply.error, plan.statements) || !(await isWritten().catch(() => false)))
-      ) {
-        throw new Error(reply.error)
-      }
+      const receipt = await prepareReceipt(logged(action, plan.log))
+      attempt.sent = { ...plan, isWritten: receipt.isWritten }
+      await runWithReceipt(plan.statements, receipt)
       succeed(`${action}成功`)
       for (const message of plan.heldDishes ?? []) ElMessage.warning({ message, duration: 10_000 })
     }
