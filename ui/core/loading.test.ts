@@ -58,3 +58,24 @@ test('rows read by the page: the last page that is left, also after more have co
   await load()
   expect([rows.value, paging.value]).toEqual([[3, 4], { page: 2, size: 2, total: 6 }])
 })
+
+test('rows of the last search are gone when the next one fails, and stay when a page does', async () => {
+  let broken = false
+  const { rows, paging, load, loadFirstPage } = usePagedLoad('', {
+    count: async () => 60,
+    async rows(limit) {
+      if (broken) throw new Error('磁盘已满')
+      return numbers(limit)
+    },
+  })
+  paging.value = { ...paging.value, size: 2 }
+  await vi.waitFor(() => expect(rows.value).toHaveLength(2))
+  broken = true
+  await load()
+  expect(rows.value).toHaveLength(2)
+  await loadFirstPage()
+  expect([rows.value, paging.value.total]).toEqual([[], 0])
+  broken = false
+  await load()
+  expect(rows.value).toHaveLength(2)
+})

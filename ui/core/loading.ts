@@ -29,7 +29,14 @@ export function useLoad<Data>(failure: string, read: () => Promise<Data>, initia
     }
   }
 
-  return { data, loading, loaded, load }
+  /** Loads what was asked for anew: what was found before must not pass for it when that fails. */
+  async function search(): Promise<boolean> {
+    const found = await load()
+    if (!loading.value && !loaded.value) data.value = initial
+    return found
+  }
+
+  return { data, loading, loaded, load, search }
 }
 
 /** Searches once the typing pauses, and not for every key. */
@@ -81,12 +88,17 @@ export function usePagedLoad<Row>(failure: string, source: PagedSource<Row>, siz
     return { paging, rows: await source.rows(paging.size, (paging.page - 1) * paging.size) }
   }
   const empty = { paging: { ...wanted, total: 0 }, rows: [] }
-  const { data, loading, loaded, load: readWanted } = useLoad(failure, read, empty)
-  watch(data, ({ paging }) => (wanted = paging), { flush: 'sync' })
+  const { data, loading, loaded, load: readWanted, search } = useLoad(failure, read, empty)
+  watch(data, (found) => found !== empty && (wanted = found.paging), { flush: 'sync' })
 
   function turnTo(next: typeof wanted) {
     wanted = next
     return readWanted()
+  }
+
+  function loadFirstPage() {
+    wanted = { ...wanted, page: 1 }
+    return search()
   }
 
   return {
@@ -95,6 +107,6 @@ export function usePagedLoad<Row>(failure: string, source: PagedSource<Row>, siz
     loading,
     loaded,
     load: readWanted,
-    loadFirstPage: () => turnTo({ ...wanted, page: 1 }),
+    loadFirstPage,
   }
 }

@@ -25,6 +25,7 @@ export function useDishList() {
     loading,
     loaded,
     load,
+    search,
   } = useLoad(
     '加载菜品失败：',
     () => loadDishList(dbQuery, tab.value === ALL ? undefined : tab.value),
@@ -41,7 +42,7 @@ export function useDishList() {
   const categoryWith = (id: Id | null | undefined) =>
     categories.value.find((category) => sameId(category.id, id))
 
-  watch(tab, load)
+  watch(tab, search)
   watch(categories, () => categoryWith(tab.value) || (tab.value = ALL))
   // Or rows that were ticked on another page would be again on the way back.
   watch(

@@ -23,7 +23,8 @@ export function useInventory() {
     data: dishes,
     loading,
     loaded,
-    load: loadList,
+    // Old stock figures would be taken for today's.
+    search: load,
   } = useLoad('加载菜品库存失败: ', () => loadInventoryList(dbQuery), [])
   // Read beside the list, which then need not wait for a month of orders.
   const { data: sales, load: loadSales } = useLoad<Map<string, number> | null>(
@@ -31,12 +32,6 @@ export function useInventory() {
     () => readRecentSales(dbQuery, new Date()),
     null,
   )
-
-  /** Old stock figures would be taken for today's, so a failed read empties the list. */
-  async function load() {
-    await loadList()
-    if (!loading.value && !loaded.value) dishes.value = []
-  }
 
   void loadStockThreshold()
   void load().then(loadSales)
