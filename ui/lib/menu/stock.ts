@@ -15,6 +15,8 @@ export interface Signature {
 export interface StockChange {
   kind: Adjustment | 'check'
   quantity: number
+  /** When a quantity of the kind `check` was counted: what was booked since is added to it. */
+  countedAt?: string | null
   reason: string
   /** For the trail, where it is not the name that the dish has now. */
   dishName?: string
@@ -30,21 +32,26 @@ export function stockAfter(stock: number, kind: Adjustment, quantity: number): n
   return roundQuantity(kind === 'add' ? stock + quantity : Math.max(0, stock - quantity))
 }
 
+/** Reads the trail from its end: a best seller's whole one takes too long. */
+const bookedSinceSql = `(SELECT TOTAL(adjust_amount) FROM stock_adjustments
+  WHERE +dish_id = dishes.id AND adjust_type <> 'check' AND created_at > ?)`
+
 const stockAfterSql = {
   add: quantitySql('stock', '+ ?'),
   reduce: `MAX(0, ${quantitySql('stock', '- ?')})`,
   set: 'ROUND(?, 3)',
-  check: 'ROUND(?, 3)',
+  check: `MAX(0, ROUND(? + ${bookedSinceSql}, 3))`,
 }
 
 /** The trail row and the update. Both start from the dish row, which a sale may have changed. */
 export function stockChangeStatements(
   dishId: Id,
-  { kind, quantity, reason, dishName, alsoSet, trailError, updateError }: StockChange,
+  { kind, quantity, countedAt, reason, dishName, alsoSet, trailError, updateError }: StockChange,
   by: Signature,
 ): GuardedStatement[] {
   const before = quantitySql('stock')
-  const after = { sql: stockAfterSql[kind], params: [quantity] }
+  const params = kind === 'check' ? [quantity, countedAt ?? null] : [quantity]
+  const after = { sql: stockAfterSql[kind], params }
   const trail = insertInto(
     'stock_adjustments',
     {

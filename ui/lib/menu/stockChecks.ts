@@ -33,6 +33,7 @@ export interface CheckLine {
   system_stock: number
   /** Null until it is counted. */
   actual_stock: number | null
+  checked_at: string | null
   /** As typed; it is stored when its field is left. */
   remark: string
   stored_remark: string
@@ -51,7 +52,7 @@ export async function readStockCheck(query: QueryRows, checkNo: string) {
   if (!check) throw new Error(noSuchRow)
   const lines = await readRows<CheckLine>(
     query,
-    `SELECT i.check_id, i.dish_id, i.dish_name, i.system_stock, i.actual_stock,
+    `SELECT i.check_id, i.dish_id, i.dish_name, i.system_stock, i.actual_stock, i.checked_at,
        COALESCE(i.remark, '') AS remark, COALESCE(i.remark, '') AS stored_remark, d.is_weight
      FROM stock_check_items i LEFT JOIN dishes d ON d.id = i.dish_id
      WHERE i.check_id = ? ORDER BY i.id`,
@@ -153,12 +154,13 @@ export function completeCheck(
   by: Signature,
 ): GuardedStatement[] {
   const differences = lines.map(differenceOf).filter(Boolean)
-  const correct = ({ dish_id, dish_name, actual_stock }: CheckLine) =>
+  const correct = ({ dish_id, dish_name, actual_stock, checked_at }: CheckLine) =>
     stockChangeStatements(
       dish_id,
       {
         kind: 'check',
         quantity: actual_stock!,
+        countedAt: checked_at,
         reason: `盘点调整 (${check_no})`,
         trailError: `盘点调整留痕失败（菜品「${dish_name}」已删除？）`,
       },

@@ -43,14 +43,15 @@ export function useStockCheck() {
   let saving: Promise<unknown> = Promise.resolve()
 
   async function storeCount(line: TypedLine, count: number | null) {
+    const now = localNow()
     const saved =
       count !== null &&
       mayManage() &&
       (await act({
-        write: saveCount(line, count, localNow()),
+        write: saveCount(line, count, now),
         failure: '保存盘点数量失败：',
       }))
-    if (saved) line.actual_stock = count
+    if (saved) Object.assign(line, { actual_stock: count, checked_at: now })
     else line.typed = line.actual_stock
   }
 
