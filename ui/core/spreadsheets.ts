@@ -149,10 +149,7 @@ async function readFirstSheet(content: ArrayBuffer): Promise<CellValue[][]> {
 }
 
 /** Reads the first sheet of a workbook that the user picked; rejects with a readable reason. */
-export async function parseDishImportFile(
-  file: Blob,
-  categories?: ReadonlySet<string>,
-): Promise<DishImport> {
+export async function parseDishImportFile(file: Blob): Promise<DishImport> {
   const content = await file.arrayBuffer().catch(() => {
     throw new Error('文件读取失败')
   })
@@ -161,5 +158,5 @@ export async function parseDishImportFile(
   // A sheet with formatted but empty lines can reach down to row 1048576.
   rows.length = rows.findLastIndex((row) => row.length > 0) + 1
   if (rows.length < 2) throw new Error('文件内容为空')
-  return readDishRows(rows, categories)
+  return readDishRows(rows)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { importErrorReport, readDishRows } from './dishImport'
+import { importErrorReport, readDishRows, refusedTexts } from './dishImport'
 
 type Cells = Record<string, string | number | boolean>
 
@@ -65,25 +65,13 @@ test.each<[Cells, string[]]>([
   expect(read(cells)).toMatchObject({ dishes: [], errors: [{ row: 2, errors }] })
 })
 
-test('a row whose category does not exist is told before the import', () => {
-  const sheet = [
-    ['菜品名称', '分类名称', '价格'],
-    ['面', '主食', 12],
-    ['茶', '饮料', 5],
-  ]
-  expect(readDishRows(sheet, new Set(['主食']))).toMatchObject({
-    dishes: [{ name: '面' }],
-    errors: [{ row: 3, errors: ['菜品"茶"的分类"饮料"不存在'], dish: { name: '茶' } }],
-  })
-})
-
-test('a row whose first cell is empty or 0 is passed over, but counted', () => {
-  expect(readDishRows([['菜品名称'], [], ['', '主食'], [0]])).toEqual({
-    success: true,
-    dishes: [],
-    errors: [],
-    total: 3,
-  })
+test('a row whose first cell is empty or 0 is passed over, and named if it holds anything', () => {
+  const sheet = readDishRows([['分类名称', '菜品名称'], [], [undefined, '面', 12], [0], [' ']])
+  expect(sheet).toMatchObject({ dishes: [], errors: [{ row: 5 }], total: 4 })
+  expect(refusedTexts(sheet)).toEqual([
+    '第 5 行：菜品名称不能为空；分类名称不能为空；价格必须是大于0的数字',
+    '1 行首列为空，未导入',
+  ])
 })
 
 test('the error report keeps quotes well-formed and runs no formula', () => {

@@ -28,14 +28,14 @@ export interface RefusedRow {
   row: number
   errors: string[]
   data: CellValue[]
-  /** Nothing but its category is missing, which may be there by the time of the import. */
-  dish?: ImportedDish
 }
 
 export interface DishImport {
   success: true
   dishes: ImportedDish[]
   errors: RefusedRow[]
+  /** Rows that only lack their first cell, as the lower ones of merged cells do. */
+  headless: number
   total: number
 }
 
@@ -93,29 +93,35 @@ function readDish(textIn: (header: string) => string) {
 const withoutCategory = ({ name, category_name }: ImportedDish) =>
   `菜品"${name}"的分类"${category_name}"不存在`
 
-/**
- * Reads the rows of a filled-in sheet; a row that has faults never stops the others. Without the
- * names of the categories any counts as known.
- */
-export function readDishRows(
-  [header, ...rows]: CellValue[][],
-  categories?: ReadonlySet<string>,
-): DishImport {
+/** Reads the rows of a filled-in sheet; a row that has faults never stops the others. */
+export function readDishRows([header, ...rows]: CellValue[][]): DishImport {
   const places = columnPlaces(header)
-  const result: DishImport = { success: true, dishes: [], errors: [], total: rows.length }
+  const result: DishImport = {
+    success: true,
+    dishes: [],
+    errors: [],
+    headless: 0,
+    total: rows.length,
+  }
   rows.forEach((data, index) => {
-    if (!data[0]) return
+    if (!data[0]) {
+      if (data.slice(1).some((cell) => textOf(cell))) result.headless++
+      return
+    }
     const { dish, errors } = readDish((name) => textOf(data[places.get(name) ?? -1]))
-    const row = index + 2
-    if (errors.length) result.errors.push({ row, errors, data })
-    else if (categories?.has(dish.category_name) ?? true) result.dishes.push(dish)
-    else result.errors.push({ row, errors: [withoutCategory(dish)], data, dish })
+    if (errors.length) result.errors.push({ row: index + 2, errors, data })
+    else result.dishes.push(dish)
   })
   return result
 }
 
-export const readCategoryNames = (query: QueryRows) =>
-  readRows<{ id: Id; name: string }>(query, 'SELECT id, name FROM dish_categories ORDER BY id')
+export const headlessText = (count: number) => `${count} 行首列为空，未导入`
+
+/** What is to be said of the rows that never reach the import. */
+export const refusedTexts = ({ errors, headless }: DishImport): string[] => [
+  ...errors.map(({ row, errors }) => `第 ${row} 行：${errors.join('；')}`),
+  ...(headless ? [headlessText(headless)] : []),
+]
 
 const placeOf = (category: Id, name: string) => `${category} ${name}`
 
@@ -124,7 +130,10 @@ const placeOf = (category: Id, name: string) => `${category} ${name}`
  * `known` counts the dishes that stand in their category already and will stand there twice.
  */
 export async function planImport(query: QueryRows, dishes: ImportedDish[], now: string) {
-  const categories = await readCategoryNames(query)
+  const categories = await readRows<{ id: Id; name: string }>(
+    query,
+    'SELECT id, name FROM dish_categories ORDER BY id',
+  )
   const idByName = new Map(categories.map(({ id, name }) => [name, id]))
   const stored = await readRows<{ category_id: Id; name: string }>(
     query,

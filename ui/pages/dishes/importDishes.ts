@@ -18,17 +18,21 @@ const named = (skipped: string[]) =>
     : skipped
 
 /** Stays until it is closed: who imported a sheet takes its dishes for sold from now on. */
-const listSkipped = (skipped: string[]) =>
-  void showNotice(
-    [...skipped, '', '请在「分类管理」中新增分类后，再导入这些菜品。'].join('\n'),
-    `以下 ${skipped.length} 条未导入`,
-    '知道了',
-  )
+function listLeftOut(refused: string[], skipped: string[]) {
+  const advice = ['', '请在「分类管理」中新增分类后，再导入分类不存在的菜品。']
+  const lines = [...refused, ...skipped, ...(skipped.length ? advice : [])]
+  if (lines.length) void showNotice(lines.join('\n'), '以下数据未导入', '知道了')
+}
 
 const logCounts = (imported: number, failed: number) =>
   logged('批量导入', `导入菜品，成功 ${imported} 条，失败 ${failed} 条`)
 
-export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): Promise<boolean> {
+/** `refused` says which rows of the sheet are not among the dishes. */
+export async function runDishImport(
+  attempt: Attempt,
+  dishes: ImportedDish[],
+  refused: string[] = [],
+): Promise<boolean> {
   if (!dishes.length) return refuse('没有可导入的数据')
   const now = localNow()
   const plan = await planImport(dbQuery, dishes, now).catch((error) =>
@@ -37,7 +41,7 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
   if (!plan) return false
   const { statements, skipped, known } = plan
   if (!statements.length) {
-    listSkipped(skipped)
+    listLeftOut(refused, skipped)
     return fail('导入失败：', named(skipped).join('；'))
   }
   const question = `${statements.length} 条数据中有 ${known} 条的菜品已经存在（分类和名称相同），导入后会重复。仍要全部导入吗？`
@@ -53,7 +57,7 @@ export async function runDishImport(attempt: Attempt, dishes: ImportedDish[]): P
     const reasons = [...named(skipped), `事务执行失败：${messageOf(error) || '未知错误'}`]
     return fail('导入失败：', reasons.join('；'))
   }
-  if (skipped.length) listSkipped(skipped)
+  listLeftOut(refused, skipped)
   return succeed(
     `导入成功 ${statements.length} 条${skipped.length ? `，跳过 ${skipped.length} 条` : ''}`,
     logCounts(statements.length, skipped.length),
