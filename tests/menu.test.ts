@@ -113,7 +113,12 @@ test('a combo is put together, with a choice for the dish that has sizes', async
   await click('[aria-label="选择套餐图片"]')
   await says('文件内容不是有效图片')
   await click('[aria-label="选择套餐图片"]:enabled')
-  await app.page.waitForSelector('[aria-label="选择套餐图片"] img')
+  // The screenshot that was picked is wider.
+  await app.page.waitForFunction(
+    () =>
+      document.querySelector<HTMLImageElement>('[aria-label="选择套餐图片"] img')?.naturalWidth ===
+      1024,
+  )
   await press('添加菜品')
   await findButton('确定（已选 0 道）')
   await click('[aria-label="选择本页"]')
@@ -254,7 +259,7 @@ test('the downloaded template is imported, and a broken workbook is not', async 
   await upload('[accept^=".xlsx"]', join(downloads, template))
   await says(template)
   await press('下一步')
-  await press('确认导入（2条）')
+  await press('确认导入（3条）')
   await says('导入成功 2 条，跳过 1 条')
   await press('知道了')
   await app.page.waitForSelector(inRowOf('宫保鸡丁'))

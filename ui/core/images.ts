@@ -1,6 +1,7 @@
 import { ImageCategory } from '@/common/imageCategory'
 import { isInlineImage, unusedImages } from '@/ui/lib/imageUse'
 import { dbQuery } from './database'
+import { granted } from './granted'
 
 const longestEdge = 1024
 const largestFile = 2 * 1024 * 1024
@@ -11,11 +12,28 @@ interface PickOptions {
   title?: string
 }
 
+/** The cashier's page shows all of them at once, and photographs as they come would hold it up. */
+async function selectScaled(category: ImageCategory, options: PickOptions) {
+  const picked = await window.mensaro.image.select(category, options)
+  if (!picked.success) return picked
+  const { relativePath } = picked
+  let kept = false
+  try {
+    const { dataURL } = granted(await window.mensaro.image.readAsDataURL(relativePath))
+    const [, type] = /^data:([^;]+)/.exec(dataURL)!
+    const scaled = await scaleDown(dataURL, { type, size: (dataURL.length * 3) / 4 })
+    kept = scaled === dataURL
+    return kept ? picked : await saveImageDataURL(category, scaled)
+  } finally {
+    if (!kept) void removeUnusedImages([relativePath])
+  }
+}
+
 export const selectComboImage = (options?: PickOptions) =>
-  window.mensaro.image.select(ImageCategory.COMBO, { title: '选择套餐图片', ...options })
+  selectScaled(ImageCategory.COMBO, { title: '选择套餐图片', ...options })
 
 export const selectTableIcon = (options?: PickOptions) =>
-  window.mensaro.image.select(ImageCategory.TABLE, { title: '选择桌台图标', ...options })
+  selectScaled(ImageCategory.TABLE, { title: '选择桌台图标', ...options })
 
 export const selectLayoutBackground = (options?: PickOptions) =>
   window.mensaro.image.select(ImageCategory.LAYOUT, { title: '选择布局背景图片', ...options })
@@ -37,9 +55,15 @@ export const readDataURL = (file: Blob): Promise<string> =>
 /** Gives the data URL to save: large pictures shrink, GIFs keep their animation. */
 export async function compressImageForUpload(file: File | null | undefined): Promise<string> {
   if (!file?.type.startsWith('image/')) throw new Error('只能上传图片文件')
-  const dataURL = await readDataURL(file)
-  if (file.type === 'image/gif') {
-    if (file.size > largestGif) throw new Error('GIF 图片不支持压缩，大小不能超过 5MB')
+  return scaleDown(await readDataURL(file), file)
+}
+
+async function scaleDown(
+  dataURL: string,
+  { type, size }: Pick<File, 'type' | 'size'>,
+): Promise<string> {
+  if (type === 'image/gif') {
+    if (size > largestGif) throw new Error('GIF 图片不支持压缩，大小不能超过 5MB')
     return dataURL
   }
 
@@ -50,7 +74,7 @@ export async function compressImageForUpload(file: File | null | undefined): Pro
   })
   const { naturalWidth: width, naturalHeight: height } = picture
   const edge = Math.max(width, height)
-  if (file.size <= largestFile && edge <= longestEdge) return dataURL
+  if (size <= largestFile && edge <= longestEdge) return dataURL
 
   const scale = Math.min(1, longestEdge / edge)
   const canvas = document.createElement('canvas')
@@ -58,13 +82,13 @@ export async function compressImageForUpload(file: File | null | undefined): Pro
   canvas.height = Math.round(height * scale)
   const context = canvas.getContext('2d')
   if (!context) throw new Error('图片解析失败')
-  if (file.type !== 'image/png') {
+  if (type !== 'image/png') {
     // A JPEG has no transparency, and an untouched canvas would turn it black.
     context.fillStyle = '#fff'
     context.fillRect(0, 0, canvas.width, canvas.height)
   }
   context.drawImage(picture, 0, 0, canvas.width, canvas.height)
-  return canvas.toDataURL(file.type === 'image/png' ? 'image/png' : 'image/jpeg', quality)
+  return canvas.toDataURL(type === 'image/png' ? 'image/png' : 'image/jpeg', quality)
 }
 
 export const deleteStoredImage = async (path: string | null | undefined) =>
