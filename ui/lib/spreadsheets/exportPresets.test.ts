@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { workbookRows, type ExportColumn } from './exportColumns'
 import {
+  comboColumns,
   dishColumns,
   getColumnsForDataType,
   inventoryColumns,
@@ -21,11 +22,13 @@ test.each<[string, ExportColumn[], object, unknown]>([
   ['成本价', dishColumns, { cost_price: 0 }, ''],
   ['标签', dishColumns, { tags: '招牌' }, '招牌'],
   ['标签', dishColumns, { tags: '{}' }, ''],
+  ['当前库存', inventoryColumns(5), { stock: 0 }, 0],
   ['库存状态', inventoryColumns(5), { stock: 0 }, '缺货'],
   ['库存状态', inventoryColumns(5), { stock: 5 }, '库存不足'],
   ['库存状态', inventoryColumns(5), { stock: 5.5 }, '正常'],
   ['耗时', printHistoryColumns, { duration: 120 }, '120ms'],
   ['时间', printHistoryColumns, { created_at: '2026-03-01T12:30:05.123Z' }, '2026-03-01 12:30:05'],
+  ['包含菜品数', comboColumns, { item_count: 0 }, 0],
   ['桌台类型', tableColumns, { type: null }, '普通桌'],
 ])('%s', (header, columns, record, expected) => {
   const [headers, cells] = workbookRows([record], columns)

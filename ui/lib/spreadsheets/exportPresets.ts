@@ -189,7 +189,7 @@ export const dishColumns: ExportColumn[] = [
 export const inventoryColumns = (threshold: number, low = '库存不足'): ExportColumn[] => [
   { header: '菜品名称', key: 'name', width: 20 },
   { header: '分类', key: 'category_name', width: 15 },
-  { header: '当前库存', key: 'stock', width: 12 },
+  { header: '当前库存', key: 'stock', width: 12, format: orElse(0) },
   { header: '库存预警值', key: 'warning_threshold', width: 12, format: () => threshold },
   {
     header: '库存状态',
@@ -277,7 +277,7 @@ export const tableColumns: ExportColumn[] = [
 export const comboColumns: ExportColumn[] = [
   { header: '套餐名称', key: 'name', width: 20 },
   { header: '套餐价格', key: 'price', width: 12, format: money },
-  { header: '包含菜品数', key: 'item_count', width: 12 },
+  { header: '包含菜品数', key: 'item_count', width: 12, format: orElse(0) },
   { header: '状态', key: 'status', width: 10, format: flag('启用', '禁用') },
   { header: '参与营销', key: 'allow_marketing', width: 10, format: flag('是', '否') },
   { header: '描述', key: 'description', width: 30, format: orDash },
