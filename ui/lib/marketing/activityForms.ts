@@ -62,7 +62,9 @@ const hoursProblem = ({ dates, window: [start, end], weekdays }: Hours) =>
   (!dates && '请选择活动日期') ||
   (!start !== !end && '每日时段需同时填写开始和结束时间') ||
   // The cashier knows no window that runs past midnight.
-  (!!start && end! <= start && '每日时段的结束时间必须晚于开始时间') ||
+  (!!start &&
+    end! <= start &&
+    '每日时段的结束时间必须晚于开始时间；跨过午夜请建两个活动，第二个从后一天的 00:00 开始') ||
   (!weekdays.length && '请选择适用星期')
 
 const hoursColumns = ({ dates, window, weekdays }: Hours) => ({
