@@ -42,7 +42,7 @@ export interface LogFilter {
 
 const minuteOf = (time: Date) => formatLocalDateTime(time).slice(0, 16)
 
-const MOST_SHOWN = 1000
+export const MOST_SHOWN = 1000
 
 /** The newest that match, with the names of who did them. */
 export const readOperations = (
