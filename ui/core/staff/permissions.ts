@@ -1,6 +1,7 @@
 import {
   grants,
   MANAGER,
+  MANAGER_RIGHTS,
   OWNER,
   type MenuCode,
   type PermissionCode,
@@ -20,8 +21,7 @@ export function hasMenuPermission(code: MenuCode): boolean {
   return Array.isArray(menus) ? menus.includes(code) : hasPermission(code)
 }
 
-/** Some rights come with the manager's role, whatever the account has stored. */
-const managerOr = (code: PermissionCode) =>
+const managerOr = (code: (typeof MANAGER_RIGHTS)[number]) =>
   getCurrentUser()?.role === MANAGER || hasPermission(code)
 
 export const canRefundUnservedDish = () => hasPermission('refund_unserved')

@@ -115,6 +115,13 @@ export const OWNER = '老板'
 export const MANAGER = '店长'
 export type Role = '老板' | '店长' | '收银员' | '服务员'
 
+/** Rights that come with the manager's role, whatever the account has stored. */
+export const MANAGER_RIGHTS = [
+  'refund_served',
+  'reverse_checkout',
+  'delete_served_dish',
+] satisfies PermissionCode[]
+
 type Codes<Group> = (keyof Group)[]
 
 const codesOf = <Group extends object>(group: Group, ...without: Codes<Group>) =>
