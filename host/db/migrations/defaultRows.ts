@@ -266,9 +266,9 @@ export function insertDefaultRows(db: Connection): void {
 
   if (!exists("SELECT 1 FROM employees WHERE username = 'admin'")) {
     db.prepare(
-      `INSERT INTO employees (username, password, name, role, permissions, status)
-        VALUES ('admin', ?, '管理员', '老板', '["all"]', 1)`,
-    ).run(plainDigest(initialAdminPassword()))
+      `INSERT INTO employees (username, password, name, role, permissions, status, created_at)
+        VALUES ('admin', ?, '管理员', '老板', '["all"]', 1, ?)`,
+    ).run(plainDigest(initialAdminPassword()), now)
     console.log('[Init] 默认管理员账号已创建')
   }
 
