@@ -55,6 +55,11 @@ test('the fifth wrong password locks the account for ten minutes, then all start
   expect(logged().at(-1)).toBe('login|李明 登录系统|')
 })
 
+test('a lock from a time when the clock was ahead does not count', async () => {
+  change("locked_until = '2026-03-04 12:00:00'")
+  expect(await login('li', 'correct')).toMatchObject({ success: true })
+})
+
 test('counting failures queues nothing for the cloud, and keeps what was queued', async () => {
   await login('li', 'wrong!')
   expect(account()).toMatchObject({ failed_attempts: 1, local_modified: 0 })

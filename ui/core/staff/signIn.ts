@@ -58,7 +58,11 @@ function minutesUntil(time: string): number {
   return Number.isNaN(minutes) ? lockMinutes : Math.max(minutes, 1)
 }
 
-const isLocked = ({ locked_until: until }: Account) => !!until && until > localNow()
+const lockEnd = () => formatLocalDateTime(new Date(Date.now() + lockMinutes * 60_000))
+
+/** A later end than that of a new lock was reckoned while the clock was wrong. */
+const isLocked = ({ locked_until: until }: Account) =>
+  !!until && until > localNow() && until <= lockEnd()
 
 async function refuseLocked(account: Account, action = '登录失败'): Promise<SignInResult> {
   const { username, locked_until: until } = account
@@ -70,8 +74,7 @@ async function countFailure(account: Account, action = '登录失败'): Promise<
   const { id, username } = account
   const count = (account.failed_attempts ?? 0) + 1
   if (count >= failureLimit) {
-    const lockedUntil = formatLocalDateTime(new Date(Date.now() + lockMinutes * 60_000))
-    await writeCounters(id, 0, lockedUntil)
+    await writeCounters(id, 0, lockEnd())
     await logFailure(
       `账号 ${username} 连续 ${failureLimit} 次登录失败，锁定 ${lockMinutes} 分钟`,
       '账号锁定',
