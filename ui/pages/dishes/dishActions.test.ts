@@ -8,7 +8,7 @@ import type { Attempt } from '@/ui/core/writeOnce'
 import { readCategories } from '@/ui/lib/menu/categories'
 import type { DishRow } from '@/ui/lib/menu/dishes'
 import { dishFields } from '@/ui/lib/menu/dishForm'
-import { readDishRows } from '@/ui/lib/menu/dishImport'
+import { readDishRows, refusedTexts } from '@/ui/lib/menu/dishImport'
 import { categoryActions } from './categoryActions'
 import { batchDeleteDishes, deleteDish } from './deleteDishes'
 import { batchAdjustPrice, batchAdjustStock, batchSetSaleStatus } from './dishActions'
@@ -164,11 +164,12 @@ test('an import takes the last category of a name, and skips rows without one', 
     ['菜品名称', '分类名称', '价格', '库存数量'],
     ['虾', '热菜', 100 / 3, 'abc'],
     ['茶', '饮料', 5],
+    ['酒', '热菜', '贵'],
   ])
-  expect(await runDishImport({}, sheet.dishes)).toBe(true)
+  expect(await runDishImport({}, sheet.dishes, refusedTexts(sheet))).toBe(true)
   expect(named('虾')).toMatchObject({ category_id: fish, price: 33.33, stock: null })
   expect(told).toEqual([
-    expect.stringContaining('菜品"茶"的分类"饮料"不存在\n'),
+    expect.stringContaining('第 4 行：价格必须是大于0的数字\n菜品"茶"的分类"饮料"不存在\n'),
     '导入成功 1 条，跳过 1 条',
   ])
 
