@@ -2,14 +2,13 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import type { Dish } from '@/ui/lib/menu/dishes'
 import { lacksSpecsSql } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
-import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
+import { notePlaced, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { insertOrderLine } from '@/ui/lib/orders/orderRows'
 import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRows } from '@/ui/lib/read'
 import { mustChangeRow } from '@/ui/lib/sql'
 import { readToJoin } from './freeOrder'
-import { countAsPlaced } from './tableOrders'
 
 export interface OfferedDish extends Dish {
   category_name: string | null
@@ -26,6 +25,7 @@ export const readOfferedDishes = (query: QueryRows) =>
      WHERE dishes.status = 1 ORDER BY category_id, dishes.sort, dishes.id`,
   )
 
+/** Whoever orders more at a table has also ordered what was only held. */
 export async function buildAddDishStatements(
   query: QueryRows,
   order: OpenOrder,
@@ -41,7 +41,7 @@ export async function buildAddDishStatements(
     errorMessage: '订单状态已变化（可能已结账），增菜失败',
   })
   return [
-    ...countAsPlaced(order.order_no, [order]),
+    notePlaced(order.order_no),
     ...joined.statements,
     ...lines.map((line) =>
       mustChangeRow(
@@ -50,6 +50,6 @@ export async function buildAddDishStatements(
       ),
     ),
     ...statements,
-    noteKitchenTicket(order.order_no),
+    ...orderAllDishes(order.order_no),
   ]
 }

@@ -6,10 +6,17 @@ import { salesOf } from '@/testing/sales'
 import { dbQuery } from '@/ui/core/database'
 import { leftToStaff } from '@/ui/core/leftToStaff'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
+import { dishLine } from '@/ui/lib/cart/cartOperations'
 import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import { isPlaced, type StoredLine } from '@/ui/lib/orders/openOrder'
 import { readOpenOrders } from '@/ui/lib/tables/tableOrders'
-import { markServed, submitDishRefund, submitMergeTables, submitSplitTable } from './orderActions'
+import {
+  markServed,
+  submitAddDishes,
+  submitDishRefund,
+  submitMergeTables,
+  submitSplitTable,
+} from './orderActions'
 
 const now = '2026-03-01 12:00:00'
 let room: DiningRoom
@@ -99,6 +106,20 @@ test('a part of a held dish that is split off begins a placed order, and stays h
   await submitMergeTables(room.table(1), [room.table(4)])
   expect(room.told.at(-1)).toMatch(/^尚未下单，后厨还没有做：菜3 x1。/)
   expect(await sendAgain()).toEqual(['菜1 x3', '菜2 x1'])
+})
+
+test.each<[string, string, () => unknown]>([
+  ['held', 'N3', () => {}],
+  [
+    'placed, and joined by a held one,',
+    'N1',
+    () => submitMergeTables(room.table(1), [room.table(3)]),
+  ],
+])('who orders more on an order that was %s has ordered the rest', async (_, order, join) => {
+  await join()
+  const soup = { id: 90, name: '汤', price: 5, status: 1 }
+  await submitAddDishes({}, order, [dishLine(soup)], [soup])
+  expect((await sendAgain()).sort()).toEqual(['汤 x1', '菜1 x3', '菜2 x1', '菜3 x2'])
 })
 
 test('what was served or refunded since the warning was given is not cooked again', async () => {
