@@ -227,3 +227,51 @@ test('an icon leaves the store when it is cancelled, and a saved one only with t
   await press('确定')
   await counts(0)
 })
+
+test('the on-screen keyboard leaves the field in sight that it is opened for', async () => {
+  await press('列表模式')
+  await pressAtTable('A04', '预订')
+  await findButton('取消')
+  const field = (await app.page.$('[placeholder^="请输入备注"]'))!
+  await field.focus()
+  await click('button[title="虚拟键盘"]')
+  await app.page.waitForFunction(
+    (field) => {
+      const { x, y, width, height } = field.getBoundingClientRect()
+      return document.elementFromPoint(x + width / 2, y + height / 2) === field
+    },
+    {},
+    field,
+  )
+  await click('.keyboard [aria-label="关闭"]')
+  await press('取消')
+})
+
+test('the checkout of details that were closed does not open over the next table', async () => {
+  await run(
+    ...[4, 5].flatMap((id) => [
+      `INSERT INTO orders (order_no, table_id, status, final_amount, order_time)
+       VALUES ('N${id}', ${id}, 'confirmed', 28, datetime('now', 'localtime'))`,
+      `INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity)
+       SELECT id, order_no, 901, '牛肉面', 28, 1 FROM orders WHERE order_no = 'N${id}'`,
+      `UPDATE tables SET status = 1 WHERE id = ${id}`,
+    ]),
+  )
+  await app.page.evaluate(() => window.mensaro.table.notifyChanged())
+  await tapTable('A04 使用中')
+  await findButton('结账')
+  process.kill(app.pid, 'SIGSTOP')
+  try {
+    await press('结账')
+    await press('关闭')
+    await click('[aria-label="A05 使用中"]')
+  } finally {
+    process.kill(app.pid, 'SIGCONT')
+  }
+  await says('桌台 A05 - 订单详情')
+  await press('结账')
+  await says('桌台\nA05')
+  await press('取消')
+  await run(`DELETE FROM orders WHERE order_no LIKE 'N%'`, 'UPDATE tables SET status = 0')
+  await app.page.evaluate(() => window.mensaro.table.notifyChanged())
+})
