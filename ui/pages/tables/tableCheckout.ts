@@ -11,7 +11,9 @@ import { readOrder } from '@/ui/lib/tables/tableOrders'
 
 /** A table pays the amounts that its order has stored; nothing is priced anew. */
 export async function startTableCheckout(orderNo: string): Promise<CheckoutRequest | false> {
-  if (!(await checkPermission('table_checkout'))) return false
+  // Nobody can be given this right in 员工管理, and the till asks for none.
+  if (!(await checkPermission('table_checkout', { silent: true })))
+    return refuse('您没有"桌台结账"权限，请到 收银台 → 取单 结账')
   try {
     const order = await readOrder(dbQuery, orderNo)
     const resumed = order && (await readResumedOrder(dbQuery, order.id))
