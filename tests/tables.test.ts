@@ -63,6 +63,8 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await enter('联系电话', '13800000001')
   await says('该手机号未注册会员')
   await enter('客户姓名', '王芳')
+  await enter('预订时间', formatDate(Date.now() + 86_400_000, 'YYYY-MM-DD 00:00'))
+  await says('请选择几点到店')
   await enter('预订时间', formatDate(Date.now() + 3_600_000, 'YYYY-MM-DD HH:mm'))
   await enter('就餐人数', '3')
   await enter('押金金额', '100')

@@ -19,7 +19,8 @@ import {
 } from '@/ui/lib/tables/reservations'
 
 async function isTimeFree(booking: Booking, stored?: Reservation): Promise<boolean> {
-  if (booking.reservation_time <= localNow()) return refuse('预订时间必须晚于当前时间')
+  const isNewTime = booking.reservation_time !== stored?.reservation_time
+  if (isNewTime && booking.reservation_time <= localNow()) return refuse('预订时间必须晚于当前时间')
   const hours = await getReservationGraceHours(dbQuery)
   const [other] = await findReservationConflicts(dbQuery, { ...booking, id: stored?.id }, hours)
   if (other) {
@@ -27,10 +28,7 @@ async function isTimeFree(booking: Booking, stored?: Reservation): Promise<boole
       `该桌台 ${other.reservation_time} 已有 ${other.customer_name} 的预订（${hours} 小时窗口内冲突），请更换桌台或时间`,
     )
   }
-  const isMoved =
-    !stored ||
-    !sameId(stored.table_id, booking.table_id) ||
-    stored.reservation_time !== booking.reservation_time
+  const isMoved = isNewTime || !sameId(stored?.table_id, booking.table_id)
   const isTaken = isMoved && (await isTakenUntil(dbQuery, booking, hours))
   return !isTaken || refuse(`该桌台正在使用中，${hours} 小时内不能预订，请更换桌台或时间`)
 }

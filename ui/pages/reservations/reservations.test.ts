@@ -90,6 +90,15 @@ describe('booking', () => {
   })
 
   test('the late answer for an earlier phone fills in no name', async () => {
+  test('guests who are due can still be counted anew, but not be booked for earlier', async () => {
+    await book()
+    setClock('18:00:00')
+    await updateReservation(stored(), booking({ people_count: 8 }))
+    await updateReservation(stored(), booking({ reservation_time: at('17:30:00') }))
+    expect(room.told.slice(-2)).toEqual(['预订更新成功', '预订时间必须晚于当前时间'])
+    expect(stored()).toMatchObject({ people_count: 8, reservation_time: at('18:00:00') })
+  })
+
     await book()
     const found = vi.fn()
     const { member, lookUp } = useMemberLookup(found)
