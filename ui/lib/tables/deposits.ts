@@ -146,7 +146,7 @@ export const buildDepositCollectionStatements = (
       },
       {
         sql: `id = ? AND deposit > 0 AND deposit = ? AND ${isCollectableSql}
-              AND ${isActiveReservationSql}`,
+              AND (${isActiveReservationSql} OR ${hasOpenOrderSql})`,
         params: [id, deposit],
       },
     ),

@@ -44,7 +44,7 @@ export const readReservations = (query: QueryRows) =>
     `SELECT *, (SELECT number FROM tables WHERE id = table_id) AS table_number,
             ${hasOpenOrderSql} AS has_open_order
      FROM table_reservations
-     WHERE ${isActiveReservationSql} OR ${holdsDepositSql}
+     WHERE ${isActiveReservationSql} OR ${holdsDepositSql} OR ${hasOpenOrderSql}
        OR id IN (SELECT id FROM table_reservations ORDER BY reservation_time DESC LIMIT 100)
      ORDER BY reservation_time DESC`,
   )

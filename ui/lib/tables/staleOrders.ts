@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
+import { holdsDepositSql } from './deposits'
 import { releaseUnusedTableStatement } from './tableStatus'
 
 export interface StaleOrder {
@@ -14,6 +15,8 @@ export interface StaleOrder {
   updated_at: string | null
   final_amount: number | null
   table_number: string | null
+  /** Still held, and no bill will apply it any more. */
+  deposit: number | null
   /** Who placed it. */
   employee_name: string | null
   /** It has a payment record of any kind, and is left for a person to sort out. */
@@ -40,6 +43,7 @@ export const readStaleOrders = (query: QueryRows, now: string, asStarted = now) 
     query,
     `SELECT id, order_no, table_id, reservation_id, status, order_time, updated_at, final_amount,
             (SELECT number FROM tables WHERE id = table_id) AS table_number,
+            (SELECT deposit FROM table_reservations WHERE id = reservation_id AND ${holdsDepositSql}) AS deposit,
             (SELECT name FROM employees WHERE id = employee_id) AS employee_name,
             EXISTS (SELECT 1 FROM payment_transactions WHERE order_no = orders.order_no) AS is_paid,
             ${isEmptyArrivalSql} AS is_empty_arrival,

@@ -4,6 +4,7 @@ import { loseAnswer } from '@/testing/pageBridge'
 import { addReservation, updateReservation } from '@/ui/components/reservations/saveReservation'
 import { useMemberLookup } from '@/ui/components/reservations/useMemberLookup'
 import { dbQuery } from '@/ui/core/database'
+import { readOrderDeposit } from '@/ui/lib/tables/deposits'
 import type { Booking, Reservation } from '@/ui/lib/tables/reservations'
 import { readTables } from '@/ui/lib/tables/table'
 import {
@@ -89,7 +90,6 @@ describe('booking', () => {
     expect(room.told.at(-1)).toBe('该桌台正在使用中，2 小时内不能预订，请更换桌台或时间')
   })
 
-  test('the late answer for an earlier phone fills in no name', async () => {
   test('guests who are due can still be counted anew, but not be booked for earlier', async () => {
     await book()
     setClock('18:00:00')
@@ -99,6 +99,7 @@ describe('booking', () => {
     expect(stored()).toMatchObject({ people_count: 8, reservation_time: at('18:00:00') })
   })
 
+  test('the late answer for an earlier phone fills in no name', async () => {
     await book()
     const found = vi.fn()
     const { member, lookUp } = useMemberLookup(found)
@@ -190,6 +191,19 @@ test('a deposit can be refunded after the arrival only when its order is gone', 
   expect(await refundDeposit(stored())).toBe(true)
   expect(await refundDeposit(stored())).toBe(false)
   expect(payments().map((row) => row.transaction_no)).toEqual(['DEP1', 'DEPREF1'])
+})
+
+test('a deposit is collected from seated guests while their bill is open, and goes off it', async () => {
+  await book()
+  await arrive()
+  await collectDeposit(stored(), 'cash')
+  const [{ order_no }] = room.rows<{ order_no: string }>('SELECT order_no FROM orders')
+  expect(await readOrderDeposit(dbQuery, order_no)).toMatchObject({ deposit: 100 })
+
+  await book({ table_id: 2 })
+  await checkInFromMap(room.table(2))
+  room.db.exec(`UPDATE orders SET status = 'completed'`)
+  expect(await collectDeposit(stored(2), 'cash')).toBe(false)
 })
 
 test('a refunded deposit is agreed on and collected anew, under numbers of its own', async () => {

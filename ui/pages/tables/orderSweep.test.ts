@@ -76,6 +76,20 @@ test('tells the staff what it has cancelled, and not of a notice that did not co
   expect(room.told).toEqual(['已自动取消往日未结账的订单：订单 placed（¥10.00）'])
 })
 
+test('names the deposit that it leaves without a bill', async () => {
+  const at = '2026-03-01 18:00:00'
+  room.db.exec(`
+    INSERT INTO table_reservations (id, table_id, phone, reservation_time, deposit, deposit_paid)
+    VALUES (5, 1, '1', '${at}', 100, 1), (6, 2, '2', '${at}', 50, 3), (7, 3, '3', '${at}', 80, 1)`)
+  leave('A', 'confirmed', { table_id: 1, reservation_id: 5 })
+  leave('B', 'confirmed', { table_id: 2, reservation_id: 6 })
+  leave('nothing ordered', 'pending', { table_id: 3, reservation_id: 7 })
+  await sweep()
+  expect(room.told).toEqual([
+    '已自动取消往日未结账的订单：桌台 A1 订单 A（¥10.00，押金 ¥100.00 请在「预订管理」中退还）、桌台 A2 订单 B（¥10.00）、桌台 A3 订单 nothing ordered（¥10.00，押金 ¥80.00 请在「预订管理」中退还）',
+  ])
+})
+
 test('leaves an order that got a dish meanwhile, and does not try again before the next day', async () => {
   leave('A', 'pending', { table_id: 1, reservation_id: 5 })
   const dish = `INSERT INTO order_items (order_id, order_no, price, quantity) VALUES (1, 'A', 5, 1)`

@@ -15,8 +15,11 @@ const sweepKeys = { cleanup_confirmed_orders: onUnlessFalse, order_cleanup_last_
 
 const NAMED = 10
 
-const describe = ({ table_number, order_no, final_amount }: StaleOrder) =>
-  `${table_number ? `桌台 ${table_number} ` : ''}订单 ${order_no}（${yuanText(final_amount)}）`
+const describe = ({ table_number, order_no, final_amount, deposit }: StaleOrder) => {
+  const table = table_number ? `桌台 ${table_number} ` : ''
+  const held = deposit ? `，押金 ${yuanText(deposit)} 请在「预订管理」中退还` : ''
+  return `${table}订单 ${order_no}（${yuanText(final_amount)}${held}）`
+}
 
 /** Whoever has the table map open when it runs by itself has nothing to do with it. */
 function record(order: StaleOrder, done: string): void {
@@ -86,7 +89,8 @@ async function sweepStaleOrders(clearsPlaced: boolean): Promise<SweepResult> {
       if (!clearsPlaced && order.status === 'confirmed' && !order.is_paid) continue
       const outcome = await sweepOrder(order)
       result[outcome]++
-      if (outcome === 'pendingCancelled' || outcome === 'confirmedCancelled') {
+      const isNamed = outcome === 'pendingCancelled' || outcome === 'confirmedCancelled'
+      if (isNamed || (outcome === 'reservationDeleted' && order.deposit)) {
         cancelled.push(describe(order))
       }
     }
