@@ -14,6 +14,14 @@ test('tables pushed together stay where they are; one under another waits beside
   ])
 })
 
+test('a new table never takes the place of one that staff know there', () => {
+  const known = { ...table(110, 105), created_at: '2026-03-01 12:00:00' }
+  const fresh = { ...table(100, 100), created_at: '2026-03-02 12:00:00' }
+  const [first, second] = placeCards([fresh, known])
+  expect([first.table, second.table]).toEqual([known, fresh])
+  expect(first).toMatchObject({ x: 110, y: 105 })
+})
+
 test.each([
   { name: 'ten', tables: batch(10), zoom: 1 },
   { name: 'a batch of a hundred', tables: batch(100), zoom: 0.6 },

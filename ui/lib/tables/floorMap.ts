@@ -17,15 +17,20 @@ export const boundsOf = (cards: Card[]) => ({
   bottom: Math.max(0, ...cards.map(({ y }) => y)) + PITCH,
 })
 
+const byPlace = (a: Card, b: Card) => a.y - b.y || a.x - b.x
+const byAge = (a: Card, b: Card) =>
+  (a.table.created_at ?? '').localeCompare(b.table.created_at ?? '')
+
 /**
  * Each table at its place. New ones all start in one corner and a large batch runs off the floor:
- * until they are laid out, those that would be hidden wait in rows beside the others.
+ * until they are laid out, those that would be hidden, or hide an older one, wait in rows beside the
+ * others.
  */
 export function placeCards(tables: Table[]): Card[] {
   const placed: Card[] = []
   const waiting: Table[] = []
   const cards = tables.map((table) => ({ ...toBox(table), table }))
-  for (const card of cards.sort((a, b) => a.y - b.y || a.x - b.x)) {
+  for (const card of cards.sort(byPlace).sort(byAge)) {
     const isHidden =
       card.y + Math.min(CARD, card.height) > FLOOR.height ||
       placed.some(({ x, y }) => Math.hypot(x - card.x, y - card.y) < CARD / 2)
@@ -33,6 +38,7 @@ export function placeCards(tables: Table[]): Card[] {
     else placed.push(card)
   }
 
+  placed.sort(byPlace)
   const left = boundsOf(placed).right + 2 * GAP
   const top = placed.at(0)?.y ?? GAP
   const columns = Math.ceil(waiting.length / WAITING_ROWS)

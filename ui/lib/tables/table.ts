@@ -21,6 +21,7 @@ export interface Table extends Required<CartTable> {
   width: number | null
   height: number | null
   rotation: number | null
+  created_at: string | null
 }
 
 export const HALL = '散台'
