@@ -10,6 +10,7 @@ import { readRow } from '@/ui/lib/read'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import type { CartState } from './cart'
 import { dishLine, removeLines, setQuantity } from './cartOperations'
+import { holdsChanges } from './orderFace'
 
 interface FullGift {
   activity: FullGiftActivity
@@ -47,9 +48,10 @@ function giveDish(
   lines: CartLine[],
   { activity, quantity }: FullGift,
   { dish, stock }: Awaited<ReturnType<typeof readGiftDish>>,
+  mayTakeBack: boolean,
 ): Answer {
   const present = lines.reduce((sum, line) => sum + line.quantity, 0)
-  let surplus = present - quantity
+  let surplus = mayTakeBack ? present - quantity : 0
   for (const line of lines.toReversed().sort((a, b) => progress(a) - progress(b))) {
     if (surplus <= 0) break
     const less = Math.min(line.quantity, surplus)
@@ -85,7 +87,8 @@ function giveDish(
 
 /**
  * Lets the cart's gift follow the full gift that it matches now: the dish comes, changes its number
- * and goes. What was served, or taken off by hand, is left alone.
+ * and goes. What was served, or taken off by hand, is left alone, and an order that is only taken
+ * back keeps what it was given.
  */
 export async function applyFullGiftLine(
   query: QueryRows,
@@ -103,18 +106,20 @@ export async function applyFullGiftLine(
   if (now?.activity.id !== gift?.activity.id || now?.quantity !== gift?.quantity) return {}
 
   const id = gift?.activity.id ?? null
+  const mayTakeBack = !cart.resumedOrderNo || holdsChanges(cart)
+  if (!gift && !mayTakeBack) return {}
   const gifts = cart.cartItems.filter((line) => line.full_gift_activity_id != null)
   const lines = gifts.filter((line) => sameId(line.full_gift_activity_id, id))
   const isKnown = lines.length > 0 || sameId(cart.fullGiftId, id)
   removeLines(
     cart,
-    gifts.filter((line) => !lines.includes(line) && !isServed(line)),
+    gifts.filter((line) => mayTakeBack && !lines.includes(line) && !isServed(line)),
   )
   cart.fullGiftId = id
   if (!gift) return {}
   if (found) {
     const isLeftAlone = isKnown && (!lines.length || lines.some(isServed))
-    return isLeftAlone ? {} : giveDish(cart, lines, gift, found)
+    return isLeftAlone ? {} : giveDish(cart, lines, gift, found, mayTakeBack)
   }
   const { activity } = gift
   return isKnown

@@ -5,6 +5,7 @@ import { hearWarnings } from '@/testing/warnings'
 import { dbQuery } from '@/ui/core/database'
 import type { ResumedOrder } from '@/ui/lib/cart/cart'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
+import { holdsChanges } from '@/ui/lib/cart/orderFace'
 import { readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import type { OpenOrder } from '@/ui/lib/orders/openOrder'
 import { useCart } from './useCart'
@@ -423,6 +424,33 @@ test('the gift that an order has stays the same one, or refused, while the page 
   const last = await openPage()
   await last.settled()
   expect(last.cart.cartItems).toHaveLength(1)
+})
+
+test.each([
+  ['the bill has fallen below its threshold', 1, () => {}],
+  ['its activity was switched off', 2, () => db.exec('UPDATE full_gift_activities SET status = 0')],
+  ['less of it is due', 2, () => {}],
+])('an order that is only taken back keeps its gift when %s', async (_, quantity, change) => {
+  const { cart, settled, ...cashier } = await openPage()
+  cashier.addDishToCart({ dish: fish })
+  cashier.setLineQuantity(0, 2)
+  await settled()
+  change()
+  const gift = { is_gift: 1, full_gift_activity_id: 1, order_item_id: 2, quantity: 3 } as const
+  const items = [
+    dishLine(fish, { quantity, order_item_id: 1 }),
+    dishLine({ id: 902, name: '可乐', price: 0 }, gift),
+  ]
+  const gifts = () => cart.cartItems.slice(1).map((line) => [line.order_item_id, line.quantity])
+  cashier.applyResumedOrder(takenBack({ items }))
+  await settled()
+  expect([gifts(), holdsChanges(cart)]).toEqual([[[2, 3]], false])
+
+  cashier.addTempDish({ name: '加饭', price: 2, quantity: 1, remark: '' })
+  await settle()
+  const later = await openPage()
+  await later.settled()
+  expect(later.cart.cartItems.map((line) => line.order_item_id)).toEqual([1, 2, undefined])
 })
 
 test('the cart outlives the page', async () => {

@@ -190,7 +190,11 @@ export function useCart(
   // Another order in the cart's place may have earned the same one. None is earned before the
   // promotions are read, and a cart that is restored would lose the one that it has.
   watch(
-    [() => matchedGift()?.activity.id, () => matchedGift()?.quantity, () => cart.resumedFace],
+    [
+      () => matchedGift()?.activity.id,
+      () => matchedGift()?.quantity,
+      () => matchedGift() && cart.resumedFace,
+    ],
     () => (giftGiven = rulesKnown().then(giveFullGift, giveFullGift)),
   )
 
