@@ -45,6 +45,7 @@ describe('adding a dish', () => {
     ['that belongs to a combo', { combo_id: 2, combo_group_id: 'combo_1' }],
     ['with a discount of its own', { discount_rate: 5 }],
     ['that was weighed', { is_weight: 1 }],
+    ['at the price before it was changed', { price: 60 }],
     ['of the neighbouring id', { id: '9007199254740992' }],
   ])('does not join a line %s', (_, values) => {
     const cart = cartWith({ cartItems: [line(values)] })

@@ -35,45 +35,42 @@ export const dishLine = (
 })
 
 /**
- * The line that more of a dish joins. Gifts and other discounts stay apart, or what is added would
- * have them too; so do the lines of a stored order, which the kitchen already has, and what was
+ * The line that more of a dish joins. Gifts, other discounts and prices stay apart, or what is added
+ * would have them too; so do the lines of a stored order, which the kitchen already has, and what was
  * weighed, since each portion has its own weight.
  */
 export const findLineToJoin = (
   lines: CartLine[],
-  dishId: Id,
-  specText: string | null,
-  discountRate = 10,
+  more: Pick<CartLine, 'id' | 'name' | 'price' | 'spec_text'> &
+    Partial<Pick<CartLine, 'discount_rate' | 'is_gift'>>,
 ): CartLine | undefined =>
   lines.find(
     (line) =>
-      sameId(line.id, dishId) &&
-      (line.spec_text || null) === (specText || null) &&
-      (line.discount_rate || 10) === discountRate &&
+      sameId(line.id, more.id) &&
+      line.name === more.name &&
+      line.price === more.price &&
+      (line.spec_text || null) === (more.spec_text || null) &&
+      (line.discount_rate || 10) === (more.discount_rate || 10) &&
+      !line.is_gift === !more.is_gift &&
       line.order_item_id == null &&
       line.combo_id == null &&
-      !line.is_gift &&
       !line.is_weight,
   )
 
 export function addDish(cart: Pick<CartState, 'cartItems'>, dish: Dish, spec: SpecData | null) {
-  const line = findLineToJoin(cart.cartItems, dish.id, spec?.specText ?? null)
-  if (line) {
-    line.quantity = roundQuantity(line.quantity + 1)
-    return
-  }
-  cart.cartItems.push(
-    dishLine(
-      dish,
-      spec
-        ? {
-            price: spec.finalPrice,
-            spec_text: spec.specText,
-            spec_selections: JSON.stringify(spec.selections),
-          }
-        : {},
-    ),
+  const added = dishLine(
+    dish,
+    spec
+      ? {
+          price: spec.finalPrice,
+          spec_text: spec.specText,
+          spec_selections: JSON.stringify(spec.selections),
+        }
+      : {},
   )
+  const line = findLineToJoin(cart.cartItems, added)
+  if (line) line.quantity = roundQuantity(line.quantity + 1)
+  else cart.cartItems.push(added)
 }
 
 export function addTempDish(
@@ -123,13 +120,15 @@ export function refuseTakingOff(
 
 /** The kitchen would never hear of more on a line that it has, so that becomes a line of its own. */
 function orderMore(cart: CartState, line: CartLine, quantity: number) {
-  const { id, spec_text, discount_rate } = line
-  const earlier = line.is_gift
-    ? undefined
-    : findLineToJoin(cart.cartItems, id, spec_text, discount_rate || 10)
-  const isSame = earlier?.name === line.name && earlier.price === line.price
-  if (isSame) earlier.quantity = roundQuantity(earlier.quantity + quantity)
+  const earlier = findLineToJoin(cart.cartItems, line)
+  if (earlier) earlier.quantity = roundQuantity(earlier.quantity + quantity)
   else cart.cartItems.push({ ...asNewLine(line), quantity })
+}
+
+/** The line that less of a dish is taken from: what was only added to a placed one goes first. */
+export function findLineToLessen(cart: CartState, line: CartLine): CartLine {
+  const isPlaced = cart.resumedIsPlaced && line.order_item_id != null
+  return (isPlaced && findLineToJoin(cart.cartItems, { ...line, ...line.as_free })) || line
 }
 
 /**

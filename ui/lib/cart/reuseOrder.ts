@@ -95,8 +95,8 @@ export function reuseOrder(
       continue
     }
     const price = priceWithChoices(Number(dish.price), chosen)
-    const line = findLineToJoin(cart.cartItems, dish.id, sold.spec_name)
-    if (line?.price === price) {
+    const line = findLineToJoin(cart.cartItems, { ...dish, price, spec_text: sold.spec_name })
+    if (line) {
       line.quantity = roundQuantity(line.quantity + sold.quantity)
       continue
     }

@@ -250,8 +250,9 @@ export function useCart(
   const increaseLineQuantity = (index: number) =>
     setLineQuantity(index, cart.cartItems[index].quantity + 1)
 
-  async function decreaseLineQuantity(index: number) {
-    const line = cart.cartItems[index]
+  async function decreaseLineQuantity(tapped: number) {
+    const line = operations.findLineToLessen(cart, cart.cartItems[tapped])
+    const index = cart.cartItems.indexOf(line)
     if (line.quantity > 1 || line.combo_group_id) setLineQuantity(index, line.quantity - 1)
     else await removeCartLine(index)
   }

@@ -239,6 +239,24 @@ test.each<[string, ('placeOrder' | 'holdOrder')[], number]>([
   if (entries) expect(returns()[0]).toContain('退菜：鲈鱼 x0.4，')
 })
 
+test('"+" and then "−" on a placed dish, given away or not, change nothing', async () => {
+  useUserStore().userInfo!.permissions = ['gift_dish']
+  order('茶')
+  cashier.toggleLineGift(0)
+  await placeAndTakeBack()
+  await Promise.all([letPrint(), ticketUnderWay(stored()[0].order_no)])
+  await takeBack()
+  expect(cashier.cart.cartItems).toMatchObject([{ is_gift: 1 }, { is_gift: 0 }])
+  for (const index of [0, 1]) {
+    for (let tap = 0; tap < 2; tap++) cashier.increaseLineQuantity(index)
+    for (let tap = 0; tap < 2; tap++) await cashier.decreaseLineQuantity(index)
+  }
+  expect(cashier.cart.cartItems).toMatchObject([{ quantity: 1 }, { quantity: 1 }])
+  expect(orders.canPlaceOrder.value).toBe(false)
+  await cashier.decreaseLineQuantity(0)
+  expect(told.at(-1)).toBe('您没有未上菜退菜权限')
+})
+
 test('the kitchen hears nothing of an order that was only held', async () => {
   order('鱼')
   await orders.holdOrder()
