@@ -16,6 +16,7 @@ import {
   endWithLastDish,
   isLeftOver,
   leaveTable,
+  partyOf,
   type CartState,
   type ResumedOrder,
 } from '@/ui/lib/cart/cart'
@@ -367,11 +368,22 @@ export function useCart(
     succeed('取单成功')
   }
 
-  /** Unless the cart says something else, it shows the order as the map has left it. */
-  async function rereadOrder(id: Id) {
+  /**
+   * Changed elsewhere, an order can't be stored from this cart any more. Tells what that costs,
+   * unless the cart is so old that the change may be its own.
+   */
+  async function rereadOrder(id: Id, isOld: boolean) {
     const order = await readResumedOrder(dbQuery, id).catch(() => null)
-    const isSame = order && sameId(cart.resumedOrderId, id) && !holdsChanges(cart)
-    if (isSame && order.updatedAt !== cart.resumedUpdatedAt) takeBack(order)
+    const isSame = order && sameId(cart.resumedOrderId, id)
+    const hadChanges = holdsChanges(cart)
+    if (!isSame || order.updatedAt === cart.resumedUpdatedAt || (isOld && hadChanges)) return false
+    const party = partyOf(cart) || `订单 ${order.orderNo}`
+    const added = operations.addedDishes(cart.cartItems).join('、')
+    takeBack(order)
+    if (!hadChanges) return false
+    const lost = added ? `未保存的菜品请核对后补点：${added}` : '未保存的改动请核对后重做'
+    leaveToStaff(`${party}：订单已在别处更改，收银台现在显示最新的订单。${lost}`)
+    return true
   }
 
   /** The next guests at a table must not begin with the order of those who have paid. */
@@ -407,6 +419,7 @@ export function useCart(
     const isOld = isAfterCut && packedIn(text) !== startedAt
     const maybeLost = '断电前一分钟内点的菜可能丢失，请与客人核对并补点'
     if (!saved.cartItems.length) {
+      if (saved.resumedOrderId != null) void rereadOrder(saved.resumedOrderId, isOld)
       // It goes by itself, since mostly there was none.
       if (isOld) ElMessage.warning({ message: maybeLost, duration: 10_000, showClose: true })
       return followed
@@ -421,7 +434,7 @@ export function useCart(
     const isUnchanged = !!saved.resumedOrderNo && !holdsChanges(cart)
     const isOver = !saved.resumedOrderNo || ((isOld || isUnchanged) && state !== '未结账')
     if (!order || !isOver) {
-      if (stored && isUnchanged) void rereadOrder(stored.id)
+      if (stored && (await rereadOrder(stored.id, isOld))) return
       const restored = '已恢复之前的收银数据'
       const isClosed = !!saved.resumedOrderNo && !!order && state !== '未结账'
       if (!isOld && !isClosed) return void succeed(restored)

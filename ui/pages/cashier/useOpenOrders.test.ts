@@ -4,6 +4,7 @@ import type { Connection } from '@/host/db/connection'
 import type { PrintJob } from '@/host/services/printing/printJob'
 import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { dbQuery } from '@/ui/core/database'
+import { leftToStaff } from '@/ui/core/leftToStaff'
 import { autoPrintKitchenOrder, ticketUnderWay } from '@/ui/core/printing/kitchenTickets'
 import { useUserStore } from '@/ui/core/staff/user'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
@@ -609,9 +610,12 @@ test('an order that only lies in the cart is shown as the map has left it', asyn
   db.exec(`UPDATE order_items SET quantity = 3; UPDATE orders SET updated_at = '2026-01-01'`)
   expect(await reload()).toEqual([3])
   await cashier.decreaseLineQuantity(0)
+  order('汤', 2)
   db.exec(`UPDATE orders SET updated_at = '2026-01-02'`)
-  expect(await reload()).toEqual([2])
-  await takeBack()
+  expect(await reload()).toEqual([3])
+  expect(leftToStaff.map(({ message }) => message)).toEqual([
+    '桌台 A1：订单已在别处更改，收银台现在显示最新的订单。未保存的菜品请核对后补点：汤 x2',
+  ])
   db.exec(`UPDATE orders SET status = 'completed'`)
   expect(await reload()).toEqual([])
   expect(told.at(-1)).toMatch(/已结账）已保存，不再恢复$/)
