@@ -344,7 +344,7 @@ test('a free order ends with its last line, and with the right of whoever comes 
   expect([cart.isFreeOrder, told.at(-1)]).toEqual([true, '您没有免单权限'])
   may.giveFree = true
   await cashier.toggleFreeOrder()
-  expect(cart.isFreeOrder).toBe(false)
+  expect([cart.isFreeOrder, cashier.canUndo.value]).toEqual([false, true])
 
   await giveFree()
   may.giveFree = true

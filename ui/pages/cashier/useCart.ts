@@ -11,6 +11,7 @@ import { generateOrderNo } from '@/ui/core/orderNo'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { canFreeOrder, canTakeOffDish, hasPermission } from '@/ui/core/staff/permissions'
 import {
+  asNewLine,
   beginNextOrder,
   emptyCart,
   endWithLastDish,
@@ -292,9 +293,10 @@ export function useCart(
   }
 
   function decideFreeOrder(isFreeOrder: boolean) {
+    const { isFreeAsTaken } = cart
     setFreeOrder(cart, isFreeOrder)
     // Its steps hold what was free before, which nobody may bring back without the right.
-    Object.assign(history, newHistory(toRaw(cart).cartItems))
+    if (isFreeAsTaken) Object.assign(history, newHistory(toRaw(cart).cartItems))
   }
 
   async function toggleFreeOrder() {
@@ -351,9 +353,14 @@ export function useCart(
     onEdited()
   }
 
-  function resetCart(party: { partyStays: boolean }) {
-    // Its dishes have a stored order: in the next cart they would be cooked and paid for again.
-    if (cart.resumedOrderNo) Object.assign(history, newHistory())
+  function resetCart(party: { partyStays: boolean; isOrderDeleted?: boolean }) {
+    const { cartItems, isFreeAsTaken, resumedOrderNo } = toRaw(cart)
+    // Its dishes have a stored order, or were eaten: in the next cart they would be cooked and paid
+    // for again.
+    const mayReturn =
+      party.isOrderDeleted && !isFreeAsTaken && !cartItems.some((line) => line.serving_status)
+    if (resumedOrderNo)
+      Object.assign(history, newHistory(mayReturn ? cartItems.map(asNewLine) : []))
     beginNextOrder(cart, party)
   }
 

@@ -291,6 +291,24 @@ test('an order that was cleared leaves its amount and who did it, and one that s
   await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知']))
 })
 
+test.each([
+  ['come back with undo, as a new order', 0, [{ name: '鱼' }]],
+  ['stay away once they were served', 1, []],
+])('the dishes of an order that was cleared %s', async (_, serving_status, lines) => {
+  await placeAndTakeBack()
+  letPrint()
+  useUserStore().userInfo!.role = '店长'
+  cashier.cart.cartItems[0].serving_status = serving_status
+  await orders.clearCart()
+  await cashier.settled()
+  cashier.undo()
+  expect(cashier.cart).toMatchObject({ resumedOrderNo: null, cartItems: lines })
+  if (lines.length) await orders.placeOrder()
+  const cooked = lines.map(({ name }) => name)
+  await vi.waitFor(() => expect(kitchen).toEqual(['鱼', '删单通知', ...cooked]))
+  expect(stored()).toHaveLength(lines.length)
+})
+
 test('clearing an order names the deposit that its party will not find on another bill', async () => {
   const orderNo = await placeAndTakeBack()
   db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1');

@@ -197,7 +197,7 @@ export function useOpenOrders(
         if (messageOf(error) === clearedTooLateMessage) leaveOrder()
         throw error
       }
-      leaveOrder()
+      resetCart({ partyStays: false, isOrderDeleted: true })
     })
 
   async function findOrderToReuse() {
