@@ -53,7 +53,7 @@ export const priceToStore = (cart: CartState, rules: PricingRules): CartPrice =>
 /** Told after placing or holding a cart that had one of them chosen. */
 export const postponedReductionNotice = (cart: CartState): string | null =>
   cart.selectedCoupon || cart.pointsDeductionEnabled
-    ? '优惠券和积分抵扣在结账时使用，请在结账前重新选择'
+    ? '优惠券和积分抵扣在结账时使用：请到 收银台 → 取单，重新选择后再结账'
     : null
 
 export interface StoredCart {
