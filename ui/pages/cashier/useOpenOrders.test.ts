@@ -190,6 +190,12 @@ test.each(['is out', 'still prints'])(
         (dishes) => `订单 ${orderNo} 退菜：${dishes}，原因：收银台修改了订单 (操作员: 小王)`,
       ),
     )
+    const counted = 'SELECT dish_name, quantity, refund_amount, operator FROM order_item_refunds'
+    expect(db.prepare(counted).all().map(Object.values)).toEqual([
+      ['鱼', 2, 20, '小王'],
+      ['鱼', 1, 10, '小王'],
+      ['汤', 1, 10, '小王'],
+    ])
   },
 )
 
