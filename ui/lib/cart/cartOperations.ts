@@ -6,7 +6,6 @@ import type { SpecData } from '@/ui/lib/menu/specs'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
 import type { CartTable } from '@/ui/lib/orders/cartTable'
 import type { OrderMode } from '@/ui/lib/pricing/pricedCart'
-import { dishText } from '@/ui/lib/printing/kitchenTicket'
 import { asNewLine, type CartState } from './cart'
 
 export const dishLine = (
@@ -98,15 +97,15 @@ export const takenOff = <Line extends { id: Id; quantity: number }>(
     })
     .filter(({ quantity }) => quantity > 0)
 
-/** The dishes that the stored order doesn't have, in words. A full gift comes back by itself. */
-export const addedDishes = (lines: CartLine[]): string[] =>
+/** The parts of a cart's lines that its stored order doesn't have. A full gift comes by itself. */
+export const addedSince = (lines: CartLine[]): { line: CartLine; quantity: number }[] =>
   lines
     .filter((line) => line.full_gift_activity_id == null)
-    .map((line) => ({ line, more: roundQuantity(line.quantity - (line.ordered_quantity ?? 0)) }))
-    .filter(({ more }) => more > 0)
-    .map(({ line, more }) =>
-      dishText({ ...line, dish_name: line.name, spec_name: line.spec_text }, more),
-    )
+    .map((line) => {
+      const { quantity, ordered_quantity = 0 } = line
+      return { line, quantity: roundQuantity(quantity - ordered_quantity) }
+    })
+    .filter(({ quantity }) => quantity > 0)
 
 /**
  * Why these lines of the cart may not shrink to what would be left of them, or null. What a placed

@@ -51,6 +51,7 @@ import {
   priceCart,
 } from '@/ui/lib/pricing/priceCart'
 import { beginningOf } from '@/ui/lib/pricing/pricedCart'
+import { dishText } from '@/ui/lib/printing/kitchenTicket'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { readOrder, serveLineStatement, servingState } from '@/ui/lib/tables/tableOrders'
 import { usePricingRules } from './usePricingRules'
@@ -385,7 +386,12 @@ export function useCart(
     const hadChanges = holdsChanges(cart)
     if (!isSame || order.updatedAt === cart.resumedUpdatedAt || (isOld && hadChanges)) return false
     const party = partyOf(cart) || `订单 ${order.orderNo}`
-    const added = operations.addedDishes(cart.cartItems).join('、')
+    const added = operations
+      .addedSince(cart.cartItems)
+      .map(({ line, quantity }) =>
+        dishText({ ...line, dish_name: line.name, spec_name: line.spec_text }, quantity),
+      )
+      .join('、')
     takeBack(order)
     if (!hadChanges) return false
     const lost = added ? `未保存的菜品请核对后补点：${added}` : '未保存的改动请核对后重做'
