@@ -45,20 +45,20 @@ test('a list of statements is written as a whole or not at all', () => {
   expect(dishes()).toEqual(['米饭'])
 })
 
-test('no password hash reaches the log, and no bound value the log of statements', () => {
-  const hashes = ['s2$salt$hash', 'ab'.repeat(32)]
+test('no password hash or key reaches the log, and no bound value the log of statements', () => {
+  const secrets = ['s2$salt$hash', 'ab'.repeat(32), '{"yly_client_secret":"key"}']
   expect(() =>
     database.transaction([
       {
-        sql: 'INSERT INTO employees (username, name, no) VALUES (?, ?, ?)',
-        params: [...hashes, 7],
+        sql: 'INSERT INTO employees (username, name, phone, no) VALUES (?, ?, ?, ?)',
+        params: [...secrets, 7],
       },
     ]),
   ).toThrow()
-  expect(lines).toContainEqual(['[Transaction] Params:', ['***', '***', 7]])
+  expect(lines).toContainEqual(['[Transaction] Params:', ['***', '***', '***', 7]])
   database.query('SELECT ?', ['bound value'])
   expect(lines).toContainEqual(['[DB-SQL] SELECT ?'])
-  for (const secret of [...hashes, 'bound value']) expect(logged()).not.toContain(secret)
+  for (const secret of [...secrets, 'bound value']) expect(logged()).not.toContain(secret)
 })
 
 test('a backup shows one moment of a store that goes on selling, and damage is found out', async () => {

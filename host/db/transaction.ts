@@ -1,11 +1,12 @@
 import { messageOf } from '@/common/error'
 import type { GuardedStatement, SqlValue } from '@/common/sql'
+import { mayHoldSecret } from '@/host/utils/cloudSecrets'
 import type { Connection } from './connection'
 
 const passwordHash = /^s2\$|^[0-9a-f]{64}$/i
 
 const masked = (value: SqlValue): SqlValue =>
-  typeof value === 'string' && passwordHash.test(value) ? '***' : value
+  typeof value === 'string' && (passwordHash.test(value) || mayHoldSecret(value)) ? '***' : value
 
 const shortfall = (changes: number, minChanges: number) =>
   `条件更新未生效（影响行数 ${changes}，要求至少 ${minChanges}）`

@@ -18,5 +18,8 @@ export function protectCloudConfig(json: unknown): string | null {
   return JSON.stringify(config)
 }
 
+/** Whether a text, such as a printer's configuration, may hold one of the secrets. */
+export const mayHoldSecret = (text: string): boolean => secretKeys.some((key) => text.includes(key))
+
 /** A credential in plain text; one that this user cannot decrypt counts as missing. */
 export const revealSecret = (stored: unknown): string => unprotectText(String(stored ?? '')) ?? ''
