@@ -1,7 +1,16 @@
-import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openConnection } from '@/host/db/connection'
 import { backupHandlers as channels } from '@/host/ipc/backup'
+import { removeWithCompanions } from '@/host/utils/writeWhole'
 import { openTestStore } from '@/testing/database'
 import { answerDialogs } from '@/testing/dialogs'
 import { getBackupDir, removeLeftovers } from './files'
@@ -80,6 +89,18 @@ test('an import can be imported again and again, and keeps the end of its name',
   expect(path.endsWith(data!.fileName.replace(/^.*_daily/, '_daily'))).toBe(true)
   for (const { filePath } of channels['backup:list']().data)
     await channels['backup:delete'](filePath)
+})
+
+test("the import of a dead till's own file has the sales that lay beside it", async () => {
+  store.db.exec("INSERT INTO orders (order_no) VALUES ('last')")
+  for (const part of ['', '-wal', '-shm']) copyFileSync(store.db.name + part, elsewhere + part)
+  answerDialogs(elsewhere)
+  const { data } = await channels['backup:import']()
+  const copy = openConnection(data!.filePath)
+  expect(copy.prepare('SELECT order_no FROM orders').all()).toEqual([{ order_no: 'last' }])
+  copy.close()
+  await channels['backup:delete'](data!.filePath)
+  await removeWithCompanions(elsewhere)
 })
 
 test('files outside the backup folder are neither deleted nor exported', async () => {

@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { megabytes } from '@/common/fileSize'
 import { formatSlashDateTime } from '@/common/time'
 import { backup, dump, getDb, getDbPath } from '@/host/db'
+import { copyDatabase } from '@/host/db/snapshot'
 import { isPathSafe } from '@/host/utils/pathGuard'
 import { writeWhole } from '@/host/utils/writeWhole'
 import { showOpenDialog, showSaveDialog } from '@/shell/dialogs'
@@ -106,14 +107,17 @@ async function copyWhole(
   destination: string,
   direction: { code: 'EXPORT' | 'IMPORT'; name: string },
 ) {
-  const copy = () => writeWhole(destination, (unfinished) => copyFile(source, unfinished))
+  // The last sales of a till that died lie beside its file, in a log that only SQLite can read.
+  const hasLog = existsSync(`${source}-wal`)
+  const copy = () =>
+    writeWhole(destination, (unfinished) => (hasLog ? copyDatabase : copyFile)(source, unfinished))
   await step('COPY_FAILED', '文件复制失败: {reason}', copy, { source, destination })
   check(
     existsSync(destination),
     `${direction.code}_FILE_NOT_CREATED`,
     `${direction.name}文件创建失败`,
   )
-  const complete = sizeOf(destination) === sizeOf(source)
+  const complete = hasLog || sizeOf(destination) === sizeOf(source)
   if (!complete) rmSync(destination)
   check(complete, `${direction.code}_INCOMPLETE`, `${direction.name}文件不完整，已自动删除`)
 }
