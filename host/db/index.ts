@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { messageOf } from '@/common/error'
 import type { GuardedStatement, SqlParams } from '@/common/sql'
 import { writeWhole } from '@/host/utils/writeWhole'
@@ -103,8 +103,12 @@ export async function backup(path: string): Promise<string> {
     const { name } = opened()
     await writeWhole(path, async (unfinished) => {
       await copyDatabase(name, unfinished)
-      const answer = await quickCheck(unfinished)
-      if (answer !== 'ok') throw new Error(`备份完整性校验失败: ${answer}`)
+      const answer = await quickCheck(unfinished).catch(messageOf)
+      if (answer === 'ok') return
+      // It may be all that can be read of a dying disk. The next one takes its place, so that a
+      // store that fails every night does not fill the disk.
+      renameSync(unfinished, join(dirname(path), '校验未通过的备份.damaged'))
+      throw new Error(`备份完整性校验失败: ${answer}`)
     })
     return path
   } catch (error) {
