@@ -120,7 +120,7 @@ function place(files: [name: string, age: number, good?: 'good'][]): void {
   }
 }
 
-test('a clean-up on request deletes by age, then by number, and only automatic backups', () => {
+test('a clean-up on request deletes by age, then by number, and only automatic backups', async () => {
   updateConfig({ ...config, maxBackups: 2 })
   place([
     ['A_daily_1.db', 1],
@@ -139,7 +139,7 @@ test('a clean-up on request deletes by age, then by number, and only automatic b
     manualCount: 2,
     latestBackup: { fileName: 'A_daily_1.db', size: '1.00' },
   })
-  expect(channels['autoBackup:cleanup']()).toEqual({
+  expect(await channels['autoBackup:cleanup']()).toEqual({
     success: true,
     deletedCount: 2,
     deletedSize: '2.00',
@@ -155,31 +155,33 @@ test('a clean-up on request deletes by age, then by number, and only automatic b
   )
 })
 
-test('a limit that is no number deletes nothing, and the other one still holds', () => {
+test('a limit that is no number deletes nothing, and the other one still holds', async () => {
   const files: [string, number][] = [
     ['A_daily_1.db', 1],
     ['A_daily_31.db', 31],
   ]
   place(files)
   updateConfig({ ...config, retentionDays: null, maxBackups: Number.NaN })
-  expect(channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 0 })
+  expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 0 })
   updateConfig({ ...config, maxBackups: null })
-  expect(channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
+  expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
   updateConfig({ ...config, retentionDays: null, maxBackups: 0 })
-  expect(channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
+  expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
 })
 
-test('a clean-up by itself leaves the newest backup that is in order', async () => {
+test('a clean-up leaves the last seven backups that are in order, also under a wrong clock', async () => {
   updateConfig({ ...config, maxBackups: 1 })
+  const good = Array.from({ length: 8 }, (_, index) => `A_daily_${index + 31}.db`)
   place([
+    ['A_daily_ahead.db', -1000],
     ['A_daily_1.db', 1],
-    ['A_daily_35.db', 35, 'good'],
-    ['A_daily_36.db', 36, 'good'],
+    ['A_daily_30.db', 30],
+    ...good.map((name, index): [string, number, 'good'] => [name, index + 31, 'good']),
   ])
   writeFileSync(join(folder, 'A_daily_0.db'), '')
   initAutoBackup()
-  await vi.waitFor(() => expect(existsSync(join(folder, 'A_daily_36.db'))).toBe(false), 5000)
-  expect(readdirSync(folder).sort()).toEqual(['A_daily_0.db', 'A_daily_35.db'])
+  await vi.waitFor(() => expect(existsSync(join(folder, good[7]))).toBe(false), 5000)
+  expect(readdirSync(folder).sort()).toEqual(['A_daily_0.db', ...good.slice(0, 7)])
 })
 
 test('a run that was due while the PC was off is made up for at the next start, once', async () => {
@@ -197,9 +199,11 @@ test('a run that was due while the PC was off is made up for at the next start, 
   expect(await startOn(8)).toEqual([])
   expect(await startOn(9)).toEqual(['daily'])
   expect(await startOn(12)).toEqual(['daily', 'weekly'])
+  place([['A_daily_ahead.db', -1000]])
+  expect(await startOn(13)).toEqual(['daily'])
 })
 
-test('a run that failed is told until a backup succeeds, and leaves none', async () => {
+test('a run that failed is told until a backup succeeds, and its copy stays but counts as none', async () => {
   updateConfig(config)
   store.db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
   const sound = readFileSync(store.db.name)
@@ -211,6 +215,7 @@ test('a run that failed is told until a backup succeeds, and leaves none', async
     await makeUpOverdueRuns()
     expect(channels['autoBackup:getFailure']()).toMatch(/自动备份失败/)
     expect(latestBackup()).toEqual(before)
+    expect(readdirSync(folder).filter((name) => name.endsWith('.damaged'))).toHaveLength(1)
     writeFileSync(store.db.name, sound)
     await backUp()
     expect(channels['autoBackup:getFailure']()).toBeUndefined()

@@ -18,10 +18,21 @@ function kindOf({ fileName }: BackupFile): string {
   return [DAILY, WEEKLY, AUTO].find((kind) => fileName.includes(`_${kind}_`)) ?? MANUAL
 }
 
-export const newestBackupOf = (kind: string): BackupFile | undefined =>
-  listBackups().find((file) => kindOf(file) === kind)
+const isPast = ({ modified }: BackupFile) => modified.getTime() <= Date.now()
 
-const automaticBackups = () => listBackups().filter((file) => kindOf(file) !== BACKUP_TYPES.MANUAL)
+/** Newest first; last come those of a time at which the clock was ahead. */
+const backupsByAge = () => listBackups().sort((a, b) => Number(isPast(b)) - Number(isPast(a)))
+
+export const newestBackupOf = (kind: string): BackupFile | undefined =>
+  backupsByAge().find((file) => kindOf(file) === kind && isPast(file))
+
+/** The one to restore. The copy that a restore puts aside holds the store that was to be replaced. */
+export function lastBackup(): BackupFile | undefined {
+  const files = backupsByAge().filter(({ size }) => size > 0)
+  return files.find(({ fileName }) => !fileName.includes('_恢复前备份_')) ?? files[0]
+}
+
+const automaticBackups = () => backupsByAge().filter((file) => kindOf(file) !== BACKUP_TYPES.MANUAL)
 
 const isLimit = (value: number | null): value is number => typeof value === 'number' && value >= 0
 
@@ -53,9 +64,26 @@ function deleteBackups(files: ReturnType<typeof surplusBackups>) {
   return { deletedCount, deletedSize }
 }
 
-export function cleanupOldBackups(retentionDays: number | null, maxBackups: number | null) {
+/** Whatever the limits and the clock say, so many copies that can be restored are left. */
+const LEAST_LEFT = 7
+
+async function lastSoundBackups(count: number): Promise<string[]> {
+  const sound: string[] = []
+  for (const { filePath, size } of automaticBackups()) {
+    if (sound.length === count) break
+    // SQLite takes an empty file for a database in order.
+    if (size > 0 && (await isSound(filePath))) sound.push(filePath)
+  }
+  return sound
+}
+
+export async function cleanupOldBackups(retentionDays: number | null, maxBackups: number | null) {
   try {
-    const deleted = deleteBackups(surplusBackups(retentionDays, maxBackups))
+    const surplus = surplusBackups(retentionDays, maxBackups)
+    const left = automaticBackups().length - surplus.length
+    // All were sound when they were written, and reading seven large ones keeps the disk busy.
+    const sound = surplus.length ? await lastSoundBackups(left < LEAST_LEFT ? LEAST_LEFT : 1) : []
+    const deleted = deleteBackups(surplus.filter(({ filePath }) => !sound.includes(filePath)))
     return { success: true as const, ...deleted }
   } catch (error) {
     log.error('清理备份失败:', error)
@@ -63,21 +91,11 @@ export function cleanupOldBackups(retentionDays: number | null, maxBackups: numb
   }
 }
 
-async function newestSoundBackup(): Promise<string | undefined> {
-  for (const { filePath, size } of automaticBackups()) {
-    // SQLite takes an empty file for a database in order.
-    if (size > 0 && (await isSound(filePath))) return filePath
-  }
-}
-
-/** Cleans up without being asked, and so leaves the last copy that could be restored. */
+/** Looks at no file where none would go, as at each start of a store with weekly backups only. */
 export async function cleanUpByItself(): Promise<void> {
+  const { retentionDays, maxBackups } = getConfig()
   try {
-    const { retentionDays, maxBackups } = getConfig()
-    const surplus = surplusBackups(retentionDays, maxBackups)
-    if (surplus.length === 0) return
-    const sound = await newestSoundBackup()
-    deleteBackups(surplus.filter(({ filePath }) => filePath !== sound))
+    if (automaticBackups().length > LEAST_LEFT) await cleanupOldBackups(retentionDays, maxBackups)
   } catch (error) {
     log.error('清理备份失败:', error)
   }
@@ -85,7 +103,7 @@ export async function cleanUpByItself(): Promise<void> {
 
 export function getBackupStats() {
   try {
-    const files = listBackups()
+    const files = backupsByAge()
     const count = (kind: string) => files.filter((file) => kindOf(file) === kind).length
     const [latest] = files
     return {
