@@ -8,6 +8,7 @@ import { initAutoBackup, makeUpOverdueRuns, stopAutoBackup } from './autoBackup'
 import { initAutoLaunch } from './autoLaunch'
 import * as database from './db'
 import { registerHandlers } from './ipc'
+import { refuseEmptiedStore, startFailure } from './services/backup/damage'
 import { removeLeftovers } from './services/backup/files'
 import { setupErrorHandlers } from './services/diagnostics/errorHandler'
 import { stopPeriodicErrorLogUpload } from './services/diagnostics/errorLogUpload'
@@ -32,6 +33,7 @@ async function initialize(server: Server): Promise<void> {
   console.log('=== App Ready - Starting initialization ===')
   await removeLeftovers().catch(console.warn)
   debugLog('[Init] Initializing database...')
+  refuseEmptiedStore()
   database.init()
   debugLog('[Init] Database initialized successfully')
   syncService.init()
@@ -93,6 +95,6 @@ export async function start(server: Server): Promise<void> {
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, endInOrder)
   await initialize(server).catch((error) => {
     // A start that is broken off has not failed.
-    if (!ending) failStart(error)
+    if (!ending) failStart(error, startFailure(error))
   })
 }

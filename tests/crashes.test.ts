@@ -1,10 +1,12 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import puppeteer from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import {
   eventually,
   startApplication,
+  startHost,
   type RunningApplication,
 } from '@/testing/browser/application'
 import { answerDialogs } from '@/testing/dialogs'
@@ -75,6 +77,23 @@ test('a service that does not answer keeps nobody waiting before a dead page', a
   await killPages(app)
   expect(await app.exited).toBe(0)
   expect(app.output()).toContain('错误日志已保存在本机。')
+})
+
+test.each([
+  ['an emptied', ''],
+  ['a damaged', 'no database'],
+])('%s store ends the start, which names the backup to restore', async (_, content) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-'))
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 }))
+  for (const folder of ['database', 'backups']) mkdirSync(join(dataDir, folder))
+  writeFileSync(join(dataDir, 'database', 'mensaro.db'), content)
+  for (const name of ['店_daily_1.db', '店_恢复前备份_2.db'])
+    writeFileSync(join(dataDir, 'backups', name), 'a store')
+
+  const { exited, output } = startHost({ dataDir })
+  expect(await exited).toBe(1)
+  expect(output()).toMatch(/营业数据文件已损坏[^]+店_daily_1\.db/)
+  expect(readFileSync(join(dataDir, 'database', 'mensaro.db'), 'utf8')).toBe(content)
 })
 
 test('the host survives a failure that nobody awaited, and ends after one that escaped', async () => {

@@ -57,10 +57,10 @@ function logBanner(headline: string, error: unknown): void {
     safeConsoleError(...values)
 }
 
-/** Ends a start-up in which a step failed. */
-export function failStart(error: unknown): void {
+/** Ends a start-up in which a step failed; the user may need other words than the log. */
+export function failStart(error: unknown, told = error): void {
   logBanner('=== Initialization Error ===', error)
-  showFatalAndExit(TITLE, withLogFile(detailOf('软件初始化失败，无法继续运行。', error)))
+  showFatalAndExit(TITLE, withLogFile(detailOf('软件初始化失败，无法继续运行。', told)))
 }
 
 /** Ends a start-up on a computer that cannot show any window. */
