@@ -25,14 +25,18 @@ const reportSections = (shift: Shift, stats: ShiftStats, printedAt: string): Row
     ['退款', `${yuanText(stats.refundAmount)}（${stats.refundCount} 笔）`],
     ['净营业额', yuanText(netRevenue(stats))],
   ],
-  listTakings(stats, {
-    cash: '现金收款',
-    wechat: '微信',
-    alipay: '支付宝',
-    card: '银行卡',
-    balance: '余额',
-    mixed: '组合支付',
-  }),
+  [
+    ...listTakings(stats, {
+      cash: '现金收款',
+      wechat: '微信',
+      alipay: '支付宝',
+      card: '银行卡',
+      balance: '余额',
+      mixed: '组合支付',
+    }),
+    // Paid before the shift perhaps, but part of its turnover.
+    ['押金抵扣', yuanText(stats.depositApplied)],
+  ],
   [
     ['备用金', yuanText(shiftReserve(shift))],
     ['现金退款', `−${yuanText(stats.refundCash)}`],
