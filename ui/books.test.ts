@@ -120,6 +120,9 @@ async function runStore(seed: number, diary: Entry[]) {
     shift.opening.reserve = toYuan(store.money.drawer)
     await shift.openShift()
 
+    while (diary.length < (day + 0.5) * STEPS_A_DAY) await work()
+    // Every other day somebody sets the clock back, once to a time before the shift.
+    if (day % 2) wait(day > 2 ? -12 * 3600 : -3600)
     while (diary.length < (day + 1) * STEPS_A_DAY) await work()
 
     await shift.load()

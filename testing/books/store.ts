@@ -53,6 +53,11 @@ const fittings = `
 export function openStore(seed: number) {
   const { db, rows, told } = openDiningRoom()
   db.exec(fittings)
+  // SQLite stamps rows by the computer's own clock, and not by the one that a test sets.
+  db.exec(`CREATE TRIGGER stamp_payment AFTER INSERT ON payment_transactions BEGIN
+    UPDATE payment_transactions
+    SET created_at = datetime(COALESCE(NEW.refund_time, NEW.pay_time), 'utc') WHERE id = NEW.id;
+  END`)
   const sharesReductions = seed % 4 < 2
   if (!sharesReductions) db.exec('DELETE FROM full_reduce_activities')
   if (seed % 2) db.exec(`UPDATE settings SET value = 'forbid' WHERE key = 'stock_shortage_action'`)

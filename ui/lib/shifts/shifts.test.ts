@@ -19,6 +19,9 @@ import {
 
 const start = '2026-03-01 08:00:00'
 const end = '2026-03-01 16:00:00'
+/** As SQLite stamps a row. */
+const toUtc = (localTime: string) =>
+  new Date(localTime).toISOString().slice(0, 19).replace('T', ' ')
 const operator = { operatorId: 1, operatorName: '小王' }
 
 let db: Connection
@@ -84,7 +87,9 @@ it('counts orders by their time and money by the moment it moved', async () => {
   })
   // 120.5 + 0.3 − 0.05 + 80 + 150
   expect(expectedCash(currentShift(), figures.stats)).toBe(350.75)
-  expect(buildShiftReportHtml(currentShift(), figures.stats, end)).toContain('¥350.75')
+  const report = buildShiftReportHtml(currentShift(), figures.stats, end)
+  expect(report).toContain('¥350.75')
+  expect(report).toMatch(/押金抵扣<\/td>\s*<td>¥80\.00/)
 })
 
 it('counts a bill in the shift that took its money, and an order from outside once it was accepted', async () => {
@@ -101,8 +106,9 @@ it('counts by what was recorded since the opening when the clock was set meanwhi
   db = migratedDatabase()
   const sales = salesOf(db)
   const at = (time: string) => `2026-03-01 ${time}`
+  const recorded = (time: string) => ({ created_at: toUtc(at(time)) })
   const pay = (no: string, time: string, amount: number) =>
-    sales.payment(no, { trade_type: 'pay', amount, pay_time: at(time) })
+    sales.payment(no, { trade_type: 'pay', amount, pay_time: at(time), ...recorded(time) })
   const sell = (no: string, time: string, amount: number) => {
     sales.order(no, at(time), amount, { pay_time: at(time) })
     pay(no, time, amount)
@@ -122,7 +128,7 @@ it('counts by what was recorded since the opening when the clock was set meanwhi
            WHERE order_no = 'held over'`)
   pay('held over', '07:02', 20)
   sell('after', '07:03', 40)
-  sales.refund('earlier shift', at('07:04'), 1)
+  sales.refund('earlier shift', at('07:04'), 1, recorded('07:04'))
   expect(await figuresAt('07:05')).toMatchObject({
     orderCount: 3,
     grossAmount: 70,
@@ -135,6 +141,19 @@ it('counts by what was recorded since the opening when the clock was set meanwhi
   // Put right.
   sell('next shift', '09:10', 80)
   expect(await figuresAt('09:11')).toMatchObject({ orderCount: 1, grossAmount: 80, payCash: 80 })
+})
+
+it('leaves a sale of yesterday that arrives late out of the drawer of today', async () => {
+  db = migratedDatabase()
+  openShift()
+  const sales = salesOf(db)
+  const created_at = toUtc('2026-03-01 09:00')
+  for (const pay_time of ['2026-02-28 20:00:00', '2026-03-01 09:00:00']) {
+    sales.order(pay_time, pay_time, 10, { pay_time })
+    sales.payment(pay_time, { trade_type: 'pay', amount: 10, pay_time, created_at })
+  }
+  const { stats } = await readShiftFigures(queryRowsOf(db), currentShift(), end)
+  expect(stats).toMatchObject({ orderCount: 1, payCash: 10 })
 })
 
 it('takes a returned dish and a returned deposit from turnover and drawer once each', async () => {

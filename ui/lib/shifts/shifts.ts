@@ -185,18 +185,23 @@ const recordedAfter = ({ lastOrder, lastPayment }: LastRows): Scope => ({
   payments: { sql: 'id > ?', params: [lastPayment] },
 })
 
-/** Found only when the times of the payments contradict their order. */
+/**
+ * Found only when the clock was set back: a payment of the shift was recorded outside its time, or
+ * one from before within it. What a payment says of its own time may be old for good reasons.
+ */
 const readLastRows = (query: QueryRows, shift: Shift, now: string) =>
   readRow<LastRows>(
     query,
     `SELECT lastOrder, lastPayment
-     FROM (SELECT created_at AS start, stats_data ->> 'lastOrder' AS lastOrder,
+     FROM (SELECT datetime(created_at, 'utc') AS start, datetime(?, 'utc') AS now,
+                  stats_data ->> 'lastOrder' AS lastOrder,
                   stats_data ->> 'lastPayment' AS lastPayment
            FROM shift_records WHERE id = ?)
      WHERE EXISTS (SELECT 1 FROM payment_transactions WHERE id > lastPayment
-                   AND COALESCE(refund_time, pay_time) NOT BETWEEN start AND ?)
-        OR EXISTS (SELECT 1 FROM payment_transactions WHERE +id <= lastPayment AND pay_time > start)`,
-    [shift.id, now],
+                   AND +created_at NOT BETWEEN start AND now)
+        OR EXISTS (SELECT 1 FROM payment_transactions WHERE +id <= lastPayment
+                   AND created_at > start AND created_at <= now)`,
+    [now, shift.id],
   )
 
 /** The figures of an open shift up to `now`, also when the clock was set meanwhile. */
