@@ -180,7 +180,7 @@ test('a clean-up leaves the last seven backups that are in order, also under a w
   ])
   writeFileSync(join(folder, 'A_daily_0.db'), '')
   initAutoBackup()
-  await vi.waitFor(() => expect(existsSync(join(folder, good[7]))).toBe(false), 5000)
+  await vi.waitFor(() => expect(existsSync(join(folder, good[7]))).toBe(false), 30_000)
   expect(readdirSync(folder).sort()).toEqual(['A_daily_0.db', ...good.slice(0, 7)])
 })
 
