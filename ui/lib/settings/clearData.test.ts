@@ -12,6 +12,7 @@ async function clearedStore(isKnownToHeadOffice: boolean) {
     INSERT INTO member_gifts (member_id, gift_name, gift_type) VALUES (7, '可乐', 'item');
     INSERT INTO table_reservations (table_id, member_id, phone, reservation_time) VALUES (901, 7, '1', '2026-03-01');
     INSERT INTO orders (id, order_no, member_id, table_id) VALUES (40, 'N1', 7, 901);
+    INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('held_dish', 1, '2026-03-01');
     INSERT INTO operation_logs (id, action) VALUES (90, '结账')`)
   const { tableCount, statements } = await planClearing(queryRowsOf(db), isKnownToHeadOffice)
   runStatements(db, statements)
@@ -25,11 +26,12 @@ test('clearing empties the books, frees the tables and keeps the menu', async ()
     db
       .prepare(
         `SELECT (SELECT COUNT(*) FROM orders) + (SELECT COUNT(*) FROM members) AS books,
+                (SELECT COUNT(*) FROM unfinished_work) AS notes,
                 (SELECT COUNT(*) FROM dishes WHERE id = 901) AS dishes,
                 (SELECT group_concat(status) FROM tables WHERE id > 900) AS statuses`,
       )
       .get(),
-  ).toEqual({ books: 0, dishes: 1, statuses: '0,0' })
+  ).toEqual({ books: 0, notes: 0, dishes: 1, statuses: '0,0' })
 })
 
 test('no table is emptied before one that refers to it', async () => {

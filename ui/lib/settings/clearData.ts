@@ -46,6 +46,8 @@ export async function planClearing(query: QueryRows, isKnownToHeadOffice: boolea
     .map(({ name }) => name)
   const statements: GuardedStatement[] = [
     ...tables.map(({ name }) => ({ sql: `DELETE FROM "${name}"` })),
+    // Its keys are ids that begin anew: a new dish would pass for one that was only held.
+    { sql: 'DELETE FROM unfinished_work' },
     { sql: 'UPDATE tables SET status = 0 WHERE status IS NOT 0' },
     {
       sql: `DELETE FROM sqlite_sequence WHERE name IN (${marksFor(restarted)})`,
