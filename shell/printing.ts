@@ -18,7 +18,7 @@ export interface SystemPrinter {
   name: string
   displayName: string
   description: string
-  /** 0 is ready. */
+  /** 0 is ready; else its marks, as `paused` and `offline`. */
   status: number
   isDefault: boolean
   options: Record<string, string>
@@ -41,9 +41,10 @@ export interface PrintJob {
 const windowsPrinters = `
   ConvertTo-Json -Compress @(Get-CimInstance Win32_Printer | ForEach-Object { @{
     name = $_.Name; description = "$($_.Comment)"; isDefault = $_.Default
-    status = [int]$_.PrinterState + 128 * [int]$_.WorkOffline } })`
+    status = [int]$_.PrinterState -bor (128 * [int]$_.WorkOffline) } })`
 
-const paused = 1
+export const paused = 1
+export const offline = 128
 
 /** A print server that is gone would hold up the list for good. */
 const LIST_LIMIT = 15_000

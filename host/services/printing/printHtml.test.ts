@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { hasTestPrinter } from '@/scripts/testPrinter'
 import * as shell from '@/shell/printing'
@@ -47,6 +48,18 @@ describe.runIf(hasTestPrinter())('on a system printer', () => {
       error:
         '系统找不到打印机「Old」（可能已删除或改名）。请到 打印管理 重新选择打印机，当前可用：前台小票',
     })
+  })
+
+  test('one that is paused would keep the page to itself, and gets none', async () => {
+    const request = { html: 'text', printerName: '前台小票' }
+    execFileSync('cupsdisable', [request.printerName])
+    expect(await printHtmlWindow(request)).toMatchObject({
+      success: false,
+      error: expect.stringContaining('打印机「前台小票」已暂停'),
+    })
+    expect(execFileSync('lpstat', ['-o']).toString()).toBe('')
+    execFileSync('cupsenable', [request.printerName])
+    expect(await printHtmlWindow(request)).toEqual({ success: true })
   })
 })
 

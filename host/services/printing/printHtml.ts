@@ -1,7 +1,7 @@
 import { messageOf } from '@/common/error'
 import { getPrintTimeout, parsePaperSizeInMicrons, type PageSize } from '@/host/utils/printer-utils'
 import { withTimeout } from '@/host/utils/timeout'
-import { listSystemPrinters, printHtml, type PrintJob } from '@/shell/printing'
+import { listSystemPrinters, offline, paused, printHtml, type PrintJob } from '@/shell/printing'
 
 export interface PagePrintRequest {
   /** A complete document. */
@@ -61,25 +61,30 @@ const LIST_LIMIT = 2000
 /** Whether the system knows the printer; a system that can't tell in time lets the job go ahead. */
 export async function validatePrinterName(
   printerName: string,
-): Promise<{ ok: boolean; available?: string[] }> {
+): Promise<{ ok: boolean; available?: string[]; status?: number }> {
   try {
     const printers = await withTimeout(listSystemPrinters(), LIST_LIMIT, '枚举系统打印机')
-    const available = printers.map(({ name }) => name)
-    return { ok: available.includes(printerName), available }
+    const found = printers.find(({ name }) => name === printerName)
+    return { ok: !!found, available: printers.map(({ name }) => name), status: found?.status }
   } catch (error) {
     console.warn('[printHtml] 枚举系统打印机失败，跳过前置校验:', messageOf(error))
     return { ok: true }
   }
 }
 
-async function refuseUnknownPrinter(printerName: string): Promise<void> {
-  const { ok, available = [] } = await validatePrinterName(printerName)
-  if (ok) return
-  const names = available.slice(0, 5).join('、') || '无'
-  throw new Error(
-    `系统找不到打印机「${printerName}」（可能已删除或改名）。` +
-      `请到 打印管理 重新选择打印机，当前可用：${names}`,
-  )
+/** A printer that is paused or offline takes every page, and keeps it to itself. */
+async function refuseUnreadyPrinter(printerName: string): Promise<void> {
+  const { ok, available = [], status = 0 } = await validatePrinterName(printerName)
+  if (!ok) {
+    const names = available.slice(0, 5).join('、') || '无'
+    throw new Error(
+      `系统找不到打印机「${printerName}」（可能已删除或改名）。` +
+        `请到 打印管理 重新选择打印机，当前可用：${names}`,
+    )
+  }
+  if (status & paused)
+    throw new Error(`打印机「${printerName}」已暂停，请在系统的打印机设置中恢复后重试`)
+  if (status & offline) throw new Error(`打印机「${printerName}」脱机，请检查电源和连接后重试`)
 }
 
 /** Prints a page on a printer of the system; every failure is an answer. */
@@ -88,7 +93,7 @@ export async function printHtmlWindow(request: PagePrintRequest): Promise<PagePr
   console.log('========== 开始打印小票 ==========')
   console.log('打印机:', printerName || '默认打印机', '纸张尺寸:', pageSize)
   try {
-    const permission = printerName ? refuseUnknownPrinter(printerName) : undefined
+    const permission = printerName ? refuseUnreadyPrinter(printerName) : undefined
     // Whether it fails is asked only when the page is ready.
     permission?.catch(() => {})
     const limit = printerName ? getPrintTimeout(timeoutSec) : DIALOG_LIMIT
