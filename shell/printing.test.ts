@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { listSystemPrinters, parsePrinters, printHtml, windowsCommand } from './printing'
-import { fittingPaper } from './windowsPrinters'
+import { driverPaper, fittingPaper } from './windowsPrinters'
 
 test('reads names, states and the default from the printer list', () => {
   const list = `printer POS80 is idle.  enabled since Sat Dec 26 05:51:54 2026
@@ -109,6 +109,23 @@ test.each([
   ]
   expect(fittingPaper(papers, page)).toBe(kind)
 })
+
+test.runIf(process.platform === 'linux')(
+  'on Windows, the papers of a driver are read once for many pages, and again after a failure',
+  async () => {
+    const folder = fakeLp('echo >> starts; echo "[]"', 'powershell.exe')
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32')
+    onTestFinished(() => platform.mockRestore())
+    const job = { printerName: '标签', pageSize: { width: 40_000, height: 30_000 } }
+    const starts = () => readFileSync(join(folder, 'starts'), 'utf8').length
+    for (let page = 0; page < 6; page++) await driverPaper(job.printerName, job.pageSize)
+    expect(starts()).toBe(1)
+    // The program that prints there does not run here.
+    await expect(printHtml('<p>1', job)).rejects.toThrow()
+    await driverPaper(job.printerName, job.pageSize)
+    expect(starts()).toBe(2)
+  },
+)
 
 test('on Windows, the program that prints is there and gets the whole job', () => {
   const job = { pageSize: { width: 80_000, height: 300_000 }, copies: 2 }

@@ -10,7 +10,7 @@ import { onPath } from './onPath.js'
 import { runPowershell } from './powershell'
 import { printWithDialog, renderPdf } from './printBrowser'
 import { keepOpenWhile } from './windows'
-import { driverPaper, type PaperSize } from './windowsPrinters'
+import { driverPaper, forgetPapers, type PaperSize } from './windowsPrinters'
 
 const run = promisify(execFile)
 
@@ -162,6 +162,9 @@ async function printOn(printerName: string, page: string, job: PrintJob): Promis
     await writeFile(pdf, document)
     job.signal?.throwIfAborted()
     await sendToPrinter(pdf, printerName, job, paper)
+  } catch (error) {
+    forgetPapers()
+    throw error
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 })
   }

@@ -40,6 +40,7 @@ import {
 } from '@/host/services/printing/thermalPrinter'
 import { vendorSdk } from '@/host/services/printing/vendorSdk'
 import { keepOpenWhile } from '@/shell/windows'
+import { forgetPapers } from '@/shell/windowsPrinters'
 import { answer, answerData } from './answer'
 
 interface EscposRequest {
@@ -69,8 +70,11 @@ function scanNetwork(request: SweepRequest) {
   return scanNetworkPrinters(request, (progress) => sendTo(window, 'print:scanProgress', progress))
 }
 
-const printPage = (request: PagePrintRequest, timeoutSec: number) =>
-  answer('打印失败', () => printHtmlWindow({ ...request, timeoutSec }))
+function printPage(request: PagePrintRequest, timeoutSec: number) {
+  // It may be the test of a printer that somebody has just set up anew.
+  if (!request.isNext) forgetPapers()
+  return answer('打印失败', () => printHtmlWindow({ ...request, timeoutSec }))
+}
 
 export const printerHandlers = {
   'print:checkUSBAvailability': () => answerData('检查USB可用性失败', checkUSBAvailability),

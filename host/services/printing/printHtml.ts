@@ -11,6 +11,8 @@ export interface PagePrintRequest {
   pageSize?: PageSize
   copies?: number | null
   dpi?: number | null
+  /** Follows at once on a page that this printer took, and needs no further look at it. */
+  isNext?: boolean
   /** The base of the time limit, which is not in seconds. */
   timeoutSec?: number
 }
@@ -89,11 +91,11 @@ async function refuseUnreadyPrinter(printerName: string): Promise<void> {
 
 /** Prints a page on a printer of the system; every failure is an answer. */
 export async function printHtmlWindow(request: PagePrintRequest): Promise<PagePrintResult> {
-  const { html, printerName, pageSize, copies, dpi, timeoutSec = 20 } = request
+  const { html, printerName, pageSize, copies, dpi, isNext, timeoutSec = 20 } = request
   console.log('========== 开始打印小票 ==========')
   console.log('打印机:', printerName || '默认打印机', '纸张尺寸:', pageSize)
   try {
-    const permission = printerName ? refuseUnreadyPrinter(printerName) : undefined
+    const permission = printerName && !isNext ? refuseUnreadyPrinter(printerName) : undefined
     // Whether it fails is asked only when the page is ready.
     permission?.catch(() => {})
     const limit = printerName ? getPrintTimeout(timeoutSec) : DIALOG_LIMIT

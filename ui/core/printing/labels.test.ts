@@ -46,6 +46,26 @@ test.each([
   expect(names).toEqual(['拿铁', '拿铁', '拿铁', '坚果'])
 })
 
+test('the cups of one order get their labels before those of the next', async () => {
+  db.exec(`
+    INSERT INTO orders (id, order_no, customer_no, status) VALUES (902, 'R2', 'A0008', 'completed');
+    INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
+    VALUES (902, 'R2', '红茶', 12, 2)`)
+  declined.push('是否需要打印小票', '是否需要打印小票')
+  label.mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve))
+    return { success: true }
+  })
+  await Promise.all(['R1', 'R2'].map((order) => promptPrintReceipt(order, { labels: true })))
+  const names = label.mock.calls.map(([{ html }]) => /拿铁|坚果|红茶/.exec(html)?.[0])
+  expect(names).toEqual(['拿铁', '拿铁', '拿铁', '坚果', '红茶', '红茶'])
+  // The printer is looked at once for each order.
+  expect(label.mock.calls.map(([{ isNext }]) => isNext)).toEqual([
+    ...[false, true, true, true],
+    ...[false, true],
+  ])
+})
+
 test('a label that did not come out is told of, and so is a store that can print none', async () => {
   declined.push('是否需要打印小票')
   label.mockResolvedValueOnce({ success: false, error: '缺纸' })

@@ -16,16 +16,24 @@ export interface SoldLine extends PrintedLine {
 /** A weighed dish goes over the counter in one piece. */
 const piecesOf = ({ is_weight, quantity }: SoldLine) => (is_weight ? 1 : Math.ceil(quantity))
 
-async function printLabel(html: string, printerName: string, pageSize: string) {
+type Label = Parameters<typeof window.mensaro.print.label>[0]
+
+async function printLabel(label: Label) {
   try {
-    return await window.mensaro.print.label({ html, printerName, pageSize })
+    return await window.mensaro.print.label(label)
   } catch (error) {
     return { success: false, error: messageOf(error) }
   }
 }
 
-/** Prints a label for each piece. Throws at the end for those that did not come out. */
-export async function printLabels(order: PrintedOrder, lines: SoldLine[]): Promise<void> {
+/**
+ * Prints a label for each piece, once those of the last order are out. Throws at the end for those
+ * that did not come out.
+ */
+export const printLabels = (order: PrintedOrder, lines: SoldLine[]): Promise<void> =>
+  navigator.locks.request('labels', () => printInTurn(order, lines))
+
+async function printInTurn(order: PrintedOrder, lines: SoldLine[]): Promise<void> {
   const template = await getDefaultTemplate('label')
   if (!template) return
   const printer = await getActivePrinter('label')
@@ -42,6 +50,7 @@ export async function printLabels(order: PrintedOrder, lines: SoldLine[]): Promi
 
   const missing: string[] = []
   let reason: string | undefined
+  let isNext = false
   for (const line of lines) {
     const html = fitToPaper(generateLabelHtml(order, line, template, customerNoLabel))
     log.debug('========== 顾客标签打印内容 ==========', orderNo, html)
@@ -49,9 +58,10 @@ export async function printLabels(order: PrintedOrder, lines: SoldLine[]): Promi
     for (let label = 0; label < copies * piecesOf(line); label++) {
       const reply = await printWithHistory(
         { printer, printType: 'label', contentType: 'dish', orderNo, tableNo, paperSize },
-        () => printLabel(html, printerName, paperSize),
+        () => printLabel({ html, printerName, pageSize: paperSize, isNext }),
       )
-      if (reply.success) continue
+      isNext = reply.success
+      if (isNext) continue
       failed++
       reason = reply.error
     }
