@@ -21,7 +21,8 @@ beforeEach(() => {
   vi.spyOn(console, 'debug').mockReturnValue()
   db = openPageBridge()
   db.exec(`
-    INSERT INTO printers (id, name, type, status, device_name) VALUES (901, '标签', 'label', 1, 'GP-30');
+    INSERT INTO printers (id, name, type, status, device_name)
+    VALUES (901, '标签', 'label', 1, 'GP-30'), (902, '前台', 'cashier', 1, 'POS80');
     INSERT INTO dishes (id, name, price, is_weight) VALUES (901, '拿铁', 18, 0), (902, '坚果', 60, 1);
     INSERT INTO orders (id, order_no, customer_no, status, final_amount)
     VALUES (901, 'R1', 'A0007', 'completed', 147);

@@ -20,6 +20,9 @@ test('each role finds its printer, also without one of its own', async () => {
   set('default_kitchen_printer', '902')
   expect([await printerOf('cashier'), (await getKitchenPrinter())?.name]).toEqual(['标签', '厨房'])
 
+  set('default_receipt_printer', '')
+  db.exec(`DELETE FROM printers WHERE id = 901`)
+  expect([await printerOf('cashier'), await printerOf('label')]).toEqual(['厨房', '标签'])
   db.exec(`DELETE FROM printers WHERE id <> 904`)
   expect([await printerOf('cashier'), await printerOf('label')]).toEqual(['厨房', '厨房'])
 })

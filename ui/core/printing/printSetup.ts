@@ -84,7 +84,9 @@ export async function getActivePrinter(role?: PrinterRole): Promise<Printer | nu
   const reply = await dbQuery<Printer>(
     'SELECT * FROM printers WHERE status = 1 ORDER BY created_at DESC',
   )
-  const printers = reply.success ? reply.data : []
+  const inUse = reply.success ? reply.data : []
+  // A receipt would take a cup label for each of its centimetres.
+  const printers = inUse.filter(({ type }) => role !== 'cashier' || type !== 'label')
   const found =
     (role && printers.find(({ type }) => type === role)) ||
     (role === 'cashier' && printers.find(({ type }) => ['thermal', 'normal'].includes(type))) ||
