@@ -1,4 +1,7 @@
+import { execFileSync } from 'node:child_process'
 import { expect, test } from 'vitest'
+import { hasTestPrinter } from '@/scripts/testPrinter'
+import { renderPdf } from '@/shell/printBrowser'
 import {
   formatSpecText,
   getBuiltInTemplateData,
@@ -97,6 +100,26 @@ test('a kitchen ticket carries what is still to be cooked', () => {
     '暂无新菜品',
   )
 })
+
+test.runIf(hasTestPrinter())(
+  'a long ticket breaks between its dishes, and each page says whose it is',
+  async () => {
+    const lines = Array.from({ length: 60 }, (_, index) => ({
+      ...noodles,
+      ...{ kitchen_printed: 0, dish_name: `D${index}.`, spec_name: `S${index}.` },
+    }))
+    for (const document of [
+      generateKitchenHtml(order, lines, kitchen),
+      generateReceiptHtml(order, lines, template('receipt', receipt)),
+    ]) {
+      const reader = ['-q', '-dBATCH', '-dNOPAUSE', '-sDEVICE=txtwrite', '-sOutputFile=-', '-']
+      const paper = execFileSync('gs', reader, { input: await renderPdf(document) }).toString()
+      expect(paper.match(/A0001/g)!.length).toBeGreaterThan(2)
+      expect(paper).toContain('D59.')
+      expect(paper).not.toMatch(/D\d+\.[^S]*A0001/)
+    }
+  },
+)
 
 test('a vertical label is the same paper, turned', () => {
   const data = { content: { showDishName: true }, labelWidth: 40, labelHeight: 60 }

@@ -84,10 +84,13 @@ interface Ticket {
   data: TemplateData
   fontSize: number
   lineHeight: number
+  title: Markup
+  /** Whose it is, with which each further page of a long ticket begins. */
+  guests: Markup
   content: Markup
 }
 
-export function ticketPage({ data, fontSize, lineHeight, content }: Ticket): string {
+export function ticketPage({ data, fontSize, lineHeight, title, guests, content }: Ticket): string {
   return html`<!doctype html>
     <html>
       <head>
@@ -113,6 +116,21 @@ export function ticketPage({ data, fontSize, lineHeight, content }: Ticket): str
           h1,
           p {
             margin: 0;
+          }
+          table {
+            width: 100%;
+            table-layout: fixed;
+            border-collapse: collapse;
+          }
+          td {
+            padding: 0;
+          }
+          .dish {
+            break-inside: avoid;
+          }
+          .ruler,
+          .total {
+            break-before: avoid;
           }
           .center {
             text-align: center;
@@ -150,7 +168,19 @@ export function ticketPage({ data, fontSize, lineHeight, content }: Ticket): str
         </style>
       </head>
       <body>
-        ${content}
+        ${title}
+        <table>
+          <thead>
+            <tr>
+              <td>${guests}</td>
+            </tr>
+          </thead>
+          <tbody>
+            <tr>
+              <td>${content}</td>
+            </tr>
+          </tbody>
+        </table>
       </body>
     </html>`.markup
 }

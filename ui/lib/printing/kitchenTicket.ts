@@ -74,7 +74,7 @@ export function generateKitchenHtml(
         ? 'background:#fff9c4;font-weight:bold'
         : ''
     const spec = formatSpecText(line)
-    return html`<div style="margin:8px 0;padding:4px;${style}">
+    return html`<div class="dish" style="margin:8px 0;padding:4px;${style}">
       <div class="row line">
         <span
           ><b>${line.dish_name}</b
@@ -87,23 +87,23 @@ export function generateKitchenHtml(
     </div>`
   }
 
-  const content = html`<div class="center">
+  const title = html`<div class="center">
       ${!!header.showTitle && html`<h1 style="${px(fontSize + 6)}">${String(header.title || '厨房单')}</h1>`}
     </div>
-    ${ruler} ${!!header.showOrderNo && row('订单号：', order.order_no)}
-    ${header.showCustomerNo !== false && order.customer_no && large(row(`${customerNoLabel}：`, order.customer_no))}
-    ${!!header.showTableNo && order.table_no && large(row('桌台：', order.table_no))}
-    ${!!header.showTime && row('下单时间：', orderTime(order, 'HH:mm:ss'))}
-    ${listed.length > 0 && html`${ruler}${listed.map(item)}`}
-    ${!!order.remark && large(html`备注：${order.remark}`)}
-    ${
-      onlyUnprinted &&
-      listed.length === 0 &&
-      html`${ruler}
-        <p class="center" style="color:#666">暂无新菜品</p>`
-    }
-    ${ruler} ${!!footer.showPrintTime && row('打印时间：', formatDate(new Date(), 'HH:mm:ss'))}`
-  return ticketPage({ data, fontSize, lineHeight: 1.8, content })
+    ${ruler} ${!!header.showOrderNo && row('订单号：', order.order_no)}`
+  const guests = html`${header.showCustomerNo !== false && order.customer_no && large(row(`${customerNoLabel}：`, order.customer_no))}
+  ${!!header.showTableNo && order.table_no && large(row('桌台：', order.table_no))}`
+  const content = html`${!!header.showTime && row('下单时间：', orderTime(order, 'HH:mm:ss'))}
+  ${listed.length > 0 && html`${ruler}${listed.map(item)}`}
+  ${!!order.remark && large(html`备注：${order.remark}`)}
+  ${
+    onlyUnprinted &&
+    listed.length === 0 &&
+    html`${ruler}
+      <p class="center" style="color:#666">暂无新菜品</p>`
+  }
+  ${ruler} ${!!footer.showPrintTime && row('打印时间：', formatDate(new Date(), 'HH:mm:ss'))}`
+  return ticketPage({ data, fontSize, lineHeight: 1.8, title, guests, content })
 }
 
 export interface KitchenNotice {

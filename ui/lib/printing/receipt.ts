@@ -39,26 +39,28 @@ export function generateReceiptHtml(
   const member = `${order.member_name}${rate > 0 && rate < 10 ? ` (${rate}折)` : ''}`
   const item = (line: PrintedLine) => {
     const spec = formatSpecText(line)
-    return html`<div class="row line">
+    return html`<div class="dish">
+      <div class="row line">
         <span>${line.dish_name}${nameTags(line, px(fontSize - 2))}</span>
         <span style="width:40px;text-align:center">x${line.quantity}</span>
         <span style="width:80px;text-align:right">${yuanText(line.subtotal)}</span>
       </div>
       ${spec && html`<div style="padding-left:10px;${px(fontSize - 1)}">${spec}</div>`}
-      ${!!body.showItemRemark && line.remark && html`<div style="padding-left:10px;${px(fontSize - 1)}">备注：${line.remark}</div>`}`
+      ${!!body.showItemRemark && line.remark && html`<div style="padding-left:10px;${px(fontSize - 1)}">备注：${line.remark}</div>`}
+    </div>`
   }
 
-  const content = html`${
+  const title = html`${
     !!(header.showStoreName || header.showWelcome) &&
     html`<div class="center">
       ${!!header.showStoreName && html`<h1 style="${px(fontSize + 4)}">${storeName}</h1>`}
       ${!!header.showWelcome && !!header.welcomeText && html`<p>${String(header.welcomeText)}</p>`}
     </div>`
   }
-  ${ruler} ${!!body.showOrderNo && row('订单号：', order.order_no)}
-  ${body.showCustomerNo !== false && order.customer_no && html`<div style="font-weight:bold;${px(fontSize + 2)}">${row(`${customerNoLabel}：`, order.customer_no)}</div>`}
-  ${!!body.showTableNo && order.table_no && row('桌台：', order.table_no)}
-  ${!!body.showTime && row('时间：', orderTime(order, 'YYYY-MM-DD HH:mm:ss'))}
+  ${ruler} ${!!body.showOrderNo && row('订单号：', order.order_no)}`
+  const guests = html`${body.showCustomerNo !== false && order.customer_no && html`<div style="font-weight:bold;${px(fontSize + 2)}">${row(`${customerNoLabel}：`, order.customer_no)}</div>`}
+  ${!!body.showTableNo && order.table_no && row('桌台：', order.table_no)}`
+  const content = html`${!!body.showTime && row('时间：', orderTime(order, 'YYYY-MM-DD HH:mm:ss'))}
   ${!!body.showMember && order.member_name && row('会员：', member)}
   ${!!body.showItems && bill.lines.length > 0 && html`${ruler}${bill.lines.map(item)}`} ${ruler}
   ${!!footer.showTotal && totalRows(bill.totals, fontSize)}
@@ -69,5 +71,5 @@ export function generateReceiptHtml(
     html`${ruler}
       <p class="center">${String(footer.thanksText)}</p>`
   }`
-  return ticketPage({ data, fontSize, lineHeight: 1.6, content })
+  return ticketPage({ data, fontSize, lineHeight: 1.6, title, guests, content })
 }
