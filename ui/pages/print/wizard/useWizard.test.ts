@@ -59,3 +59,13 @@ test('tests a system printer with a page, and saves it once', async () => {
   expect(print.receipt).toHaveBeenCalledWith(expect.objectContaining({ printerName: 'GP-80' }))
   expect(saved()).toMatchObject([{ device_name: 'GP-80', print_mode: 'html', escpos_config: null }])
 })
+
+test.each(['escpos', 'html'])('a label printer by mistake leaves the mode at %s', async (mode) => {
+  const { wizard } = await detect(gprinter)
+  wizard.form.printMode = mode
+  for (const purpose of ['label', 'kitchen']) {
+    wizard.form.printerType = purpose
+    await nextTick()
+  }
+  expect(wizard.form.printMode).toBe(mode)
+})

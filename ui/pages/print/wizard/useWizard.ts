@@ -118,12 +118,15 @@ export function useWizard(brand: Brand, onSaved: () => void) {
       if (type === 'system') form.printMode = 'html'
     },
   )
+  let modeBefore = form.printMode
   watch(
     () => form.printerType,
     (purpose, before) => {
       // Labels are printed as pages, which need no more than the system's printer.
-      if (purpose === 'label') form.printMode = 'html'
-      else if (before === 'label' && form.connectionType !== 'system') form.printMode = 'escpos'
+      if (purpose === 'label') {
+        modeBefore = form.printMode
+        form.printMode = 'html'
+      } else if (before === 'label' && form.connectionType !== 'system') form.printMode = modeBefore
     },
   )
   watch(
