@@ -52,7 +52,8 @@ const booked = () =>
     .map((row) => `${row.refund_no} ${row.refund_amount} ${row.status}`)
 
 const refused = (error: string, code?: string) => ({ success: false, error, code })
-const offline = refused('在线支付网关未启用', 'OFFLINE')
+const offline = refused('连接超时', 'OFFLINE')
+const switchedOff = refused('在线支付网关未启用', 'OFFLINE')
 const made = (status: string, refundAmount: number) => ({ success: true, status, refundAmount })
 
 test.each([
@@ -61,6 +62,7 @@ test.each([
   [offline, made('processing', 40), 'booked', 'success 退款成功，¥40.00', 'RFN1 40 processing'],
   [offline, refused('退款单不存在'), 'manual', 'warning 支付网关不可用', ''],
   [offline, offline, 'refused', 'error 退款状态无法确认', ''],
+  [switchedOff, switchedOff, 'refused', 'error 退款状态无法确认', ''],
   [offline, made('failed', 30), 'refused', 'error 退款状态无法确认', ''],
   [refused('签名验证失败'), null, 'manual', 'warning 支付网关配置异常', ''],
   [refused('商户余额不足'), null, 'refused', 'error 在线退款失败：商户余额不足', ''],
@@ -74,7 +76,8 @@ test.each([
 
   // Only what may have been paid is left to the staff.
   await tellUnbookedRefunds()
-  expect(leftToStaff).toHaveLength(message.includes('无法确认') ? 1 : 0)
+  const mayBePaid = message.includes('无法确认') && answer !== switchedOff
+  expect(leftToStaff).toHaveLength(mayBePaid ? 1 : 0)
 })
 
 test('a refund that may have been paid is told of, though the next try is refused', async () => {

@@ -69,7 +69,8 @@ export async function refundThroughRelay(
   if (answer.success) return accepted(answer, fen)
   if (answer.code === 'OFFLINE') {
     const outcome = await lookUp(prepared, fen)
-    if (outcome === 'manual') forget()
+    // A gateway that is switched off has asked nobody to pay.
+    if (outcome === 'manual' || answer.error === '在线支付网关未启用') forget()
     return outcome
   }
   forget()
