@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events'
+import { isIPv4 } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Bonjour } from 'bonjour-service'
@@ -156,7 +157,7 @@ export function addAnnouncement(
     serviceType,
     name,
     host,
-    ip: addresses?.[0] ?? host,
+    ip: addresses?.find(isIPv4) ?? addresses?.[0] ?? host,
     port: ownPort,
     txt: txt ?? {},
     displayName: `${name} (${serviceTypes[serviceType]})`,

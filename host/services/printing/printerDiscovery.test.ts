@@ -24,7 +24,7 @@ test('a sweep of several subnets tells its progress and each printer once', asyn
 test('a printer that announces itself under several services is listed once', () => {
   const found: BonjourPrinter[] = []
   const announcement = { fqdn: 'EPSON TM-m30 v1.2._ipp._tcp.local', host: 'tm.local', port: 631 }
-  addAnnouncement(found, 'ipp', { ...announcement, addresses: ['192.168.1.50'] })
+  addAnnouncement(found, 'ipp', { ...announcement, addresses: ['fe80::1', '192.168.1.50'] })
   addAnnouncement(found, 'printer', announcement)
   addAnnouncement(found, 'pdl-datastream', { ...announcement, port: 0 })
   expect(found.map(({ id, ip, port, displayName }) => [id, ip, port, displayName])).toEqual([
