@@ -96,6 +96,16 @@ test.each([
   expect(readFileSync(join(dataDir, 'database', 'mensaro.db'), 'utf8')).toBe(content)
 })
 
+test('a dead page that was left alone lives again when the application is started once more', async () => {
+  answerDialogs('继续运行')
+  const app = await startApplication()
+  onTestFinished(app.stop)
+  await killPages(app)
+  await eventually(() => app.output().includes('应用遇到了一个错误'))
+  expect(await startHost({ dataDir: app.dataDir }).exited).toBe(0)
+  await app.page.waitForSelector('input[placeholder^="请输入用户名"]')
+})
+
 test('the host survives a failure that nobody awaited, and ends after one that escaped', async () => {
   const failures = `
     process.on('SIGUSR1', () => void Promise.reject('没人等'))

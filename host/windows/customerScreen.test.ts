@@ -15,7 +15,10 @@ class FakeWindow extends EventEmitter {
   isClosed = false
   showOn() {}
   isWithin = async ({ x }: { x: number }) => x === 0
-  async load() {}
+  loads = 0
+  async load() {
+    this.loads += 1
+  }
   close = () => void (this.isClosed = true)
 }
 
@@ -99,6 +102,18 @@ test('a close does not overtake an opening, nor a replaced window take its succe
     false,
     'config',
     'idle',
+  ])
+})
+
+test('a page that crashed is loaded anew, but not for ever', async () => {
+  await open()
+  const [window] = shell.windows
+  const crash = () => (window.emit('gone'), [window.loads, window.isClosed])
+  expect(crash()).toEqual([2, false])
+  vi.advanceTimersByTime(3_600_000)
+  expect([crash(), crash()]).toEqual([
+    [3, false],
+    [3, true],
   ])
 })
 

@@ -14,6 +14,7 @@ const log = createLogger('CustomerScreen')
 
 const RESULT_STAYS = 3000
 const CALL_STAYS = 15_000
+const CRASHES_AGAIN_WITHIN = 60_000
 
 /** Left to itself it takes the screen beside the main one, or the second of two that mirror. */
 export function selectDisplay<D extends Pick<Display, 'bounds'>>(
@@ -103,7 +104,16 @@ class CustomerScreenManager {
     })
     giveBridge(window)
     window.showOn(display)
-    await window.load(`${pagesOrigin}/customer-display/`)
+    const load = () => window.load(`${pagesOrigin}/customer-display/`)
+    let crashedAt = 0
+    window.on('gone', () => {
+      if (!isCurrent()) return
+      // Each crash asks the staff what to do, and must not go on asking.
+      if (Date.now() - crashedAt < CRASHES_AGAIN_WITHIN) return this.close()
+      crashedAt = Date.now()
+      load().catch((error) => log.error('重新加载失败:', error))
+    })
+    await load()
   }
 
   closeWindow() {

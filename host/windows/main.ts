@@ -6,7 +6,7 @@ import { debugLog } from '@/host/utils/log'
 import { displays } from '@/shell/displays'
 import { fromDevServer, pagesDir, pagesOrigin } from '@/shell/pages'
 import { openWindow, type AppWindow, type Bounds } from '@/shell/windows'
-import { joinTill } from './till'
+import { joinTill, tillWindows } from './till'
 
 const MIN_WIDTH = 1200
 const MIN_HEIGHT = 700
@@ -109,7 +109,12 @@ let opening: Promise<AppWindow> | undefined
 /** Brings the main window before the user, and makes a new one when it has been closed. */
 export function showMainWindow(): void {
   debugLog('[Event] App activated')
-  if (mainWindow) return mainWindow.focus()
+  if (mainWindow) {
+    // Its page may have crashed.
+    if (!tillWindows().includes(mainWindow))
+      mainWindow.load(pageAddress()).catch((error) => console.error('主窗口无法加载:', error))
+    return mainWindow.focus()
+  }
   console.log('[Event] No windows found, creating new window...')
   opening ??= createWindow()
   opening
