@@ -70,11 +70,12 @@ function scanNetwork(request: SweepRequest) {
   return scanNetworkPrinters(request, (progress) => sendTo(window, 'print:scanProgress', progress))
 }
 
-function printPage(request: PagePrintRequest, timeoutSec: number) {
-  // It may be the test of a printer that somebody has just set up anew.
-  if (!request.isNext) forgetPapers()
-  return answer('打印失败', () => printHtmlWindow({ ...request, timeoutSec }))
-}
+const printPage = (request: PagePrintRequest, timeoutSec: number) =>
+  answer('打印失败', () => {
+    // It may be the test of a printer that somebody has just set up anew.
+    if (!request?.isNext) forgetPapers()
+    return printHtmlWindow({ ...request, timeoutSec })
+  })
 
 export const printerHandlers = {
   'print:checkUSBAvailability': () => answerData('检查USB可用性失败', checkUSBAvailability),
