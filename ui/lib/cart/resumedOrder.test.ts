@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
-import { migratedDatabase } from '@/testing/database'
+import { migratedDatabase, queryRowsOf } from '@/testing/database'
+import { noPromotions } from '@/ui/lib/marketing/promotions'
 import type { OpenOrder, StoredLine } from '@/ui/lib/orders/openOrder'
-import { toResumedOrder } from './resumedOrder'
+import { priceCart } from '@/ui/lib/pricing/priceCart'
+import { emptyCart } from './cart'
+import { readResumedOrder, toResumedOrder } from './resumedOrder'
+import { resumeOrder } from './storedCart'
 
 test('an order comes back with its marks and rates, without what was returned', () => {
   const db = migratedDatabase()
@@ -30,4 +34,21 @@ test('an order comes back with its marks and rates, without what was returned', 
     { name: '加饭', id: 0, discount_rate: 10, serving_status: 0, is_weight: 0, unit: '份' },
   ])
   expect(toResumedOrder(order(12), [], null, null)).toMatchObject({ discountRate: 10, wipeZero: 0 })
+})
+
+test('weighed portions cost to the fen what the table was told', async () => {
+  const db = migratedDatabase()
+  db.exec(`
+    INSERT INTO orders (id, order_no, status, original_amount, final_amount)
+    VALUES (11, 'A1', 'confirmed', 48.4, 48.4);
+    INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity, subtotal)
+    VALUES (11, 'A1', 901, '鲈鱼', 20.17, 1.2, 24.2), (11, 'A1', 901, '鲈鱼', 20.17, 1.2, 24.2)`)
+  const cart = emptyCart()
+  resumeOrder(cart, (await readResumedOrder(queryRowsOf(db), 11))!)
+  const rules = {
+    ...noPromotions(),
+    pointsDeductionConfig: { enabled: false, ratio: 100 },
+    ...{ feeConfigs: [], seatedTables: [] },
+  }
+  expect(priceCart(cart, rules).finalAmount).toBe(48.4)
 })

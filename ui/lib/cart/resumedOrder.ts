@@ -1,4 +1,5 @@
 import type { Id } from '@/common/id'
+import { roundTo } from '@/common/money'
 import type { QueryRows } from '@/common/sql'
 import { readCartMember, type CartMember } from '@/ui/lib/members/members'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
@@ -16,6 +17,7 @@ import {
 import { toTenths } from '@/ui/lib/orders/orderRows'
 import { chargedTable } from '@/ui/lib/pricing/charges'
 import { storedReduction } from '@/ui/lib/pricing/orderAmounts'
+import { sumPaid } from '@/ui/lib/pricing/priceCart'
 import { readRow, readRows } from '@/ui/lib/read'
 import { isOpenSql } from '@/ui/lib/sql'
 import type { ResumedOrder } from './cart'
@@ -107,10 +109,14 @@ export async function readResumedOrder(query: QueryRows, id: Id): Promise<Resume
     readFrozenFees(query, order.order_no),
     isFreeOrder(order) ? 0 : storedReduction(query, order),
   ])
+  const resumed = toResumedOrder(order, lines, table ?? null, member)
+  // The cart rounds the sum of its dishes, and the table each line, which is the guest's to the fen.
+  const rest = sumPaid(resumed.items) - order.original_amount
+  const isRounding = Math.abs(rest) <= resumed.items.length / 100
   return {
-    ...toResumedOrder(order, lines, table ?? null, member),
+    ...resumed,
     frozenFees,
-    reduction,
+    reduction: isRounding ? roundTo(reduction + rest, 6) : reduction,
   }
 }
 

@@ -70,6 +70,23 @@ describe('an order that loses dishes', () => {
     expect(await change(left, [5, 4], [5])).toMatchObject({ keptFen: 1500, leavingFen: 400 })
   })
 
+  test('hands on no share of a full reduction that it keeps whole', async () => {
+    fullReduction(100, 12, 0)
+    const placed = { original_amount: 150, final_amount: 138 }
+    expect(await change(placed, [10, 5], [10])).toMatchObject({ leavingFen: 0, cashierFen: 1200 })
+    expect(await change(placed, [10, 5], [5])).toMatchObject({ leavingFen: 800, cashierFen: 0 })
+  })
+
+  test('gets no rate that had been ruled out, though a lower full reduction stacks', async () => {
+    fullReduction(100, 22, 0)
+    fullReduction(80, 5, 1)
+    const placed = {
+      ...{ original_amount: 100, discount_amount: 10, discount_rate: 0.9, final_amount: 78 },
+    }
+    // 17.60 in all, of which the rate is 8.00
+    expect(await change(placed, [8, 2], [8])).toMatchObject({ keptFen: 960 })
+  })
+
   test('keeps its share of what no promotion explains any more', async () => {
     const placed = { original_amount: 90, final_amount: 80 }
     expect(await change(placed, [5, 4], [4])).toMatchObject({ keptFen: 444, leavingFen: 556 })

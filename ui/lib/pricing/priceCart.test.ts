@@ -511,6 +511,12 @@ test('an open order asks no more than was said at the table, as long as it keeps
   const dueFor = (cartItems: CartLine[]) => price({ ...cart, cartItems, told }).finalAmount
   expect(dueFor([...cart.cartItems, line({ id: 2, price: 2.5 })])).toBe(54.79)
   expect(dueFor([line({ id: 2, price: 20 })])).toBe(20)
+
+  // The table rounds the half fen of a pair in the guest's favour.
+  const pair = [line({ price: 37.9, quantity: 2, discount_rate: 9, order_item_id: 1 })]
+  const rules = { secondHalfActivities: [secondHalf({ dish_ids: '[1]', category_ids: '[]' })] }
+  const order = { ...cart, cartItems: pair }
+  expect(price({ ...order, told: { reduction: 17.06, order } }, rules).finalAmount).toBe(51.16)
 })
 
 test('an open order that loses a dish loses its share of what it was told, and costs no more', () => {

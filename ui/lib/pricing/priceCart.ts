@@ -55,6 +55,10 @@ const exact = (yuan: number): number => roundTo(yuan, 6)
 const sumAmounts = (lines: PricedLine[]): number =>
   exact(lines.reduce((sum, line) => sum + lineAmount(line), 0))
 
+/** What the dishes cost before all that is taken off the order. */
+export const sumPaid = (lines: PricedLine[]): number =>
+  sumAmounts(lines.filter((line) => !line.is_gift))
+
 const offCoefficient = (amount: number, coefficient: number): number =>
   amount * roundTo(1 - coefficient, 6)
 
@@ -231,7 +235,7 @@ type ReducedCart = Pick<
 export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   const { cartItems: lines, currentMember: member, selectedCoupon: coupon } = cart
 
-  const originalAmount = sumAmounts(lines.filter((line) => !line.is_gift))
+  const originalAmount = sumPaid(lines)
   const hasComboInCart = hasCombo(lines)
   const openLines = lines.filter(isOpenToPromotions)
   const eligibleAmount = sumAmounts(openLines)
@@ -368,19 +372,22 @@ export function keepReduction(
   const whole = isOther ? 0 : had.ofWholeOrder
   const other = Math.max(0, told - (isOther ? had.orderDiscountAmount : had.discountAmount))
   const [keptWhole, keptOther] = [roundTo(whole * share), roundTo(other * share)]
-  const { stackable = 0 } = has.matchedFullReduce ?? had.matchedFullReduce ?? {}
+  // Fewer dishes bring no rate that was ruled out before, and more of them none that is now.
+  const [first, second] = left < had.originalAmount ? [had, has] : [has, had]
+  const { stackable = 0 } = first.matchedFullReduce ?? second.matchedFullReduce ?? {}
   const { total } = stackReductions({
     orderDiscount: has.orderDiscountAmount,
     ofDishes: isOther ? 0 : has.ofDishes,
     fullReductions: [{ reduce_amount: keptWhole, stackable }],
     couponValue: 0,
   })
-  const least = left < had.originalAmount ? left - (had.originalAmount - told) : 0
-  const kept = Math.max(total + keptOther, least)
+  const least = left - (had.originalAmount - told)
+  const kept = Math.min(has.originalAmount, Math.max(total + keptOther, least))
+  const givenAnew = Math.max(0, has.discountAmount - kept)
   return {
-    kept: Math.min(has.originalAmount, kept),
-    /** What goes along with the dishes that leave. */
-    leaving: whole - keptWhole + other - keptOther,
+    kept,
+    /** What goes along with the dishes that leave, unless those that stay are given it anew. */
+    leaving: Math.max(0, whole - keptWhole + other - keptOther - givenAnew),
   }
 }
 
@@ -394,8 +401,8 @@ function toldReductionOf(cart: PricedCart, now: DishReductions, rules: Promotion
     reduceDishes({ ...told.order, cartItems, selectedCoupon: null }, rules)
   const had = reduce(told.order.cartItems)
   const has = rate === discountRate && !member === !currentMember ? now : reduce(lines)
-  const stored = lines.filter((line) => !line.is_gift && line.order_item_id != null)
-  const left = Math.min(had.originalAmount, sumAmounts(stored))
+  const stored = lines.filter((line) => line.order_item_id != null)
+  const left = Math.min(had.originalAmount, sumPaid(stored))
   return keepReduction(told.reduction, had, has, !!cart.keptAmounts, left).kept
 }
 
