@@ -33,7 +33,7 @@ function chosenItems({ spec_selections, combo_id }: SoldLine): Id[] {
   return Object.values((parseJson(spec_selections) ?? {}) as Record<string, Id[]>).flat()
 }
 
-/** The latest order that this employee sold, or null. */
+/** The latest order that this employee sold, or null. A full gift is left to today's activities. */
 export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<SoldOrder | null> {
   // Among those stored last, which an index knows: sorting years of sales would hold up the till.
   const order = await readRow<{ order_no: string }>(
@@ -52,7 +52,7 @@ export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<S
     query,
     `SELECT dish_id, dish_name, quantity, spec_name, spec_selections, combo_id, remark
      FROM order_items
-     WHERE order_no = ? AND ${isUnreturnedSql}
+     WHERE order_no = ? AND ${isUnreturnedSql} AND full_gift_activity_id IS NULL
      ORDER BY id`,
     [orderNo],
   )

@@ -283,7 +283,9 @@ it('reuses the last order at the prices of today', async () => {
       (11, 'R1', 501, '牛肉面', 40, 1, '份量: 大份', '{"1":[21]}', 1),
       (11, 'R1', 501, '牛肉面', 40, 1, '份量: 特大', '{"1":[20]}', 0),
       (11, 'R1', 502, '凉菜', 8, 1, NULL, NULL, 0), (11, 'R1', 503, '烤鸭', 99, 1, NULL, NULL, 0),
-      (11, 'R1', 504, '鲈鱼', 68, 2, NULL, NULL, 0)`)
+      (11, 'R1', 504, '鲈鱼', 68, 2, NULL, NULL, 0);
+    INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity, is_gift, full_gift_activity_id)
+    VALUES (11, 'R1', 501, '牛肉面', 0, 1, 1, 7)`)
   const order = await readLastOrder(queryRowsOf(db), 1)
   const cart = cartOf({ cartItems: [dishLine(noodles)] })
   const duck = { id: 503, name: '烤鸭', price: 99, status: 0 }
