@@ -45,7 +45,7 @@ test("a receipt has all fees, the room's too, or fails; it names who took the mo
 test('a stored discount is named with its rate in tenths', async () => {
   const { line } = storedSale(85, { discount_rate: 0.85, discount_amount: 15 })
   line('D1', 1, 100)
-  expect(await totals()).toBe('原价¥100.00 折扣（8.5折）-¥15.00 实付¥85.00')
+  expect(await totals()).toBe('原价¥100.00 整单8.5折-¥15.00 实付¥85.00')
 })
 
 test('a deposit is paid beforehand, and alone it names no method', async () => {

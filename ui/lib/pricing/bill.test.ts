@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { PrintedLine, PrintedOrder } from '@/ui/lib/printing/documents'
-import { composeBill, detailRows } from './bill'
+import { billedPromotions, composeBill, detailRows } from './bill'
 
 const dish = (price: number, row: Partial<PrintedLine> = {}): PrintedLine => ({
   dish_name: '菜',
@@ -16,7 +16,7 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     'an order discount',
     { discount_rate: 8.8, discount_amount: 12, final_amount: 88 },
     [dish(100)],
-    '原价¥100.00 折扣（8.8折）-¥12.00 实付¥88.00',
+    '原价¥100.00 整单8.8折-¥12.00 实付¥88.00',
   ],
   [
     'a promotion that took the place of the discount',
@@ -28,7 +28,7 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     'a promotion beside the discount',
     { discount_rate: 9, discount_amount: 15, promotions: [off30], final_amount: 105 },
     [dish(150)],
-    '原价¥150.00 满150减30-¥30.00 折扣（9折）-¥15.00 实付¥105.00',
+    '原价¥150.00 满150减30-¥30.00 整单9折-¥15.00 实付¥105.00',
   ],
   [
     'promotions that were rounded one by one',
@@ -110,7 +110,13 @@ const cases: [string, Partial<PrintedOrder>, PrintedLine[], string][] = [
     'a gift, a line with its own discount and a weighed one',
     { final_amount: 31.56 },
     [dish(20, { is_gift: 1 }), dish(20, { discount_rate: 8.8 }), dish(39.9, { quantity: 0.35 })],
-    '原价¥31.57 优惠-¥0.01 实付¥31.56',
+    '原价¥31.56 实付¥31.56',
+  ],
+  [
+    'weighed portions whose sum was rounded once, before a promotion',
+    { original_amount: 48.41, promotions: [off30], final_amount: 18.41 },
+    [dish(20.17, { quantity: 1.2 }), dish(20.17, { quantity: 1.2 })],
+    '原价¥48.41 满150减30-¥30.00 实付¥18.41',
   ],
   [
     'an order from outside with a discount of its own',
@@ -155,7 +161,23 @@ test.each(cases)('%s', (_, order, lines, expected) => {
   const fen = summed.map(({ text }) => Math.round(Number(text.replace('¥', '')) * 100))
   const due = fen.pop()
   expect(fen.reduce((sum, amount) => sum + amount)).toBe(due)
-  expect(printed.reduce((sum, line) => sum + Math.round(line.subtotal! * 100), 0)).toBe(fen[0])
+  const ofLines = printed.reduce((sum, line) => sum + Math.round(line.subtotal! * 100), 0)
+  const isWeighed = lines.some(({ quantity }) => quantity % 1)
+  expect(Math.abs(ofLines - fen[0])).toBeLessThanOrEqual(isWeighed ? lines.length : 0)
+})
+
+test('a promotion is named with its kind', () => {
+  const shares = [
+    ['timediscount', '午市'],
+    ['secondhalf', '第二份半价'],
+    ['fullreduce', '满150减30'],
+  ] as const
+  const { promotions } = billedPromotions(
+    shares.map(([activity_type, activity_name]) => ({
+      ...{ activity_type, activity_name, discount_amount: 1 },
+    })),
+  )
+  expect(promotions!.map(({ name }) => name)).toEqual(['限时折扣 午市', '第二份半价', '满150减30'])
 })
 
 test.each<[Partial<PrintedOrder>, string]>([
@@ -175,6 +197,18 @@ test.each<[Partial<PrintedOrder>, string]>([
       refunded_amount: 10,
     },
     '折扣9折 优惠金额-¥40.00（满150减30 -¥30.00） 附加费茶位费 ¥4.00 抹零-¥0.50 积分抵扣-¥3.00 实收金额¥60.50 已退款-¥10.00 退款后实付¥50.50',
+  ],
+  // The rate lost to the promotion; of a table's it is not known.
+  [
+    {
+      ...{ discount_rate: 9, discount_amount: 10, final_amount: 50 },
+      promotions: [{ name: '晚市', amount: 50 }],
+    },
+    '折扣无 优惠金额-¥50.00（晚市 -¥50.00） 抹零-¥0.00 实收金额¥50.00',
+  ],
+  [
+    { discount_rate: 9, discount_amount: 10, final_amount: 50 },
+    '折扣- 优惠金额-¥50.00 抹零-¥0.00 实收金额¥50.00',
   ],
 ])('the details of %j', (order, expected) => {
   const rows = detailRows(order, composeBill(order, [dish(100)]))

@@ -102,13 +102,27 @@ const isPaid = ({ status }: BilledOrder): boolean =>
 const sumFen = (rows: { amount: number }[]): number =>
   rows.reduce((sum, { amount }) => sum + toFen(amount), 0)
 
+const kinds: Partial<Record<Attribution['activity_type'], string>> = {
+  timediscount: '限时折扣',
+  secondhalf: '第二份半价',
+}
+
+/** A name like "午市" alone tells a guest nothing. */
+export function promotionLabel({
+  activity_type,
+  activity_name: name,
+}: Pick<Attribution, 'activity_type' | 'activity_name'>): string {
+  const kind = kinds[activity_type]
+  return kind && kind !== name ? `${kind} ${name}` : name
+}
+
 /** What a sale's shares of its discount bring to the bill, in the cart or as they are stored. */
 export const billedPromotions = (
   shares: Pick<Attribution, 'activity_type' | 'activity_name' | 'discount_amount' | 'detail'>[],
 ): Pick<BilledOrder, 'promotions' | 'full_gift'> => ({
-  promotions: shares.map(({ activity_name, discount_amount }) => ({
-    name: activity_name,
-    amount: discount_amount,
+  promotions: shares.map((share) => ({
+    name: promotionLabel(share),
+    amount: share.discount_amount,
   })),
   full_gift: shares
     .find(({ activity_type }) => activity_type === 'fullgift')
@@ -147,7 +161,10 @@ export function composeBill<Line extends BilledLine>(
 ): Bill<Line> {
   const lines = sold.map((line) => ({ ...line, subtotal: billedAmount(line) }))
   const fees = feesOf(order, lines)
-  const originalFen = sumFen(lines.map(({ subtotal }) => ({ amount: subtotal })))
+  const linesFen = sumFen(lines.map(({ subtotal }) => ({ amount: subtotal })))
+  // The cashier rounds all of them once, and not each weighed portion.
+  const storedFen = toFen(order.original_amount ?? toYuan(linesFen))
+  let originalFen = Math.abs(storedFen - linesFen) <= lines.length ? storedFen : linesFen
   const finalFen = toFen(order.final_amount)
 
   let unexplained = originalFen + sumFen(fees) - finalFen
@@ -159,14 +176,18 @@ export function composeBill<Line extends BilledLine>(
   }
   const wiped = takeOff('抹零', toFen(order.wipe_zero_amount))
   const points = takeOff(POINTS_LABEL, toFen(order.points_deduction_amount))
-  const taken = fenText(Math.max(0, unexplained))
 
   // The order's discount and its promotions are stored also when they were not given. They are
   // named when they explain the rest, but for the fen by which each line is rounded: these fall on the
-  // order's discount, or else on the largest promotion.
+  // order's discount, or else on the largest promotion, or else on the price of the dishes.
   const { promotions = [] } = order
   const discountFen = toFen(order.discount_amount)
   const explains = (fen: number) => Math.abs(unexplained - fen) <= lines.length
+  if (explains(0) && !discountFen && !sumFen(promotions)) {
+    originalFen -= unexplained
+    unexplained = 0
+  }
+  const taken = fenText(Math.max(0, unexplained))
   const isDiscounted = discountFen > 0 && explains(sumFen(promotions) + discountFen)
   const given = (isDiscounted || explains(sumFen(promotions)) ? promotions : []).map(
     ({ name, amount }) => ({ name, fen: toFen(amount) }),
@@ -175,7 +196,7 @@ export function composeBill<Line extends BilledLine>(
   if (largest?.fen > 0 && !isDiscounted) largest.fen += unexplained - sumFen(promotions)
   const promotionRows = given.flatMap(({ name, fen }) => takeOff(name, fen))
   const rate = rateText(order)
-  const discountLabel = rate ? `折扣（${rate}）` : '折扣'
+  const discountLabel = rate ? `整单${rate}` : '折扣'
   const discount = takeOff(isDiscounted && namesDiscount ? discountLabel : '优惠', unexplained)
 
   const returnedFen = toFen(order.returned_amount)
@@ -239,12 +260,15 @@ export function detailRows(
   noDiscount = '无',
 ): TotalRow[] {
   const { original, promotions, gift, fees, charges, wiped, points, settled } = bill.parts
+  const rate = rateText(order)
+  // What nothing explains is the rate beside a promotion, or one that replaced it.
+  const otherRate = rate && bill.parts.discount.length ? '-' : noDiscount
   const inOne = (rows: TotalRow[]) => rows.map(({ label, text }) => `${label} ${text}`).join('；')
   const names = inOne([...promotions, ...gift])
   const amount = yuanText(order.final_amount)
   return [
     ...original,
-    { label: '折扣', text: rateText(order) || noDiscount },
+    { label: '折扣', text: bill.isDiscounted && rate ? rate : otherRate },
     { label: '优惠金额', text: `-${bill.taken}${names && `（${names}）`}` },
     ...(fees.length ? [{ label: '附加费', text: inOne(fees).replaceAll(' +¥', ' ¥') }] : []),
     ...charges,

@@ -55,7 +55,7 @@ test('a receipt lists what leads to its total, and nothing that does not', () =>
     return textOf(generateReceiptHtml(bill, [noodles], template('receipt', data)))
   }
   expect(totals({ showDiscount: true })).toContain(
-    '原价： ¥56.00 五元券： -¥5.00 折扣（7.5折）： -¥14.00 茶位费： +¥2.00 实付： ¥39.00',
+    '原价： ¥56.00 五元券： -¥5.00 整单7.5折： -¥14.00 茶位费： +¥2.00 实付： ¥39.00',
   )
   expect(totals({ showDiscount: false })).toContain('五元券： -¥5.00 优惠： -¥14.00 茶位费')
   expect(totals({ showTotal: false })).not.toMatch(/原价|实付/)

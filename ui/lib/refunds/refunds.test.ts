@@ -346,7 +346,7 @@ describe('a dish of a paid bill brings back what it cost', () => {
     const { totals } = await readBill(store.query, order, await readOrderLines(store.query, 'N1'))
     expect(totals.slice(0, 3).map(({ label, text }) => `${label} ${text}`)).toEqual([
       '原价 ¥60.00',
-      '折扣（9折） -¥6.00',
+      '整单9折 -¥6.00',
       '抹零 -¥0.48',
     ])
   })
