@@ -13,7 +13,8 @@ export interface Category {
 export const readCategories = (query: QueryRows) =>
   readRows<Category>(
     query,
-    'SELECT id, name, sort, server_id FROM dish_categories WHERE parent_id = 0 ORDER BY sort, id',
+    `SELECT id, name, sort, server_id FROM dish_categories
+     WHERE COALESCE(parent_id, 0) = 0 ORDER BY sort, id`,
   )
 
 /** A category that keeps its number is not written, and so goes on following head office. */

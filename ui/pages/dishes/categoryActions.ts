@@ -10,8 +10,13 @@ const right = 'category_manage'
 
 const isNamed = (name: string) => !!name.trim() || refuse('请输入分类名称')
 
+/** Only what it held has kept it here, as the sync has noted. */
+const isDeletedUpThere = ({ server_id }: Category) =>
+  readRow(dbQuery, 'SELECT 1 FROM sync_config WHERE key = ?', [`parked:category:${server_id}`])
+
 async function mayDelete(category: Category): Promise<boolean> {
-  if (isHeadOfficeRow(category)) return refuse(headOfficeOnly)
+  if (isHeadOfficeRow(category) && !(await isDeletedUpThere(category)))
+    return refuse(headOfficeOnly)
   if (await readRow(dbQuery, 'SELECT 1 FROM dishes WHERE category_id = ? LIMIT 1', [category.id]))
     return refuse('该分类下有菜品，无法删除')
   return confirmAction('确认删除该分类？')

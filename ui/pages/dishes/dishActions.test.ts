@@ -146,7 +146,8 @@ test('a taken barcode stops the save, and a namesake in the category asks', asyn
 })
 
 test('a drag writes only the categories whose number changes', async () => {
-  db.exec('UPDATE dish_categories SET sort = id - 1, server_id = id, local_modified = -1')
+  db.exec(`UPDATE dish_categories
+    SET sort = id - 1, server_id = id, parent_id = NULL, local_modified = -1`)
   const [first, second, ...rest] = await readCategories(dbQuery)
   const actions = categoryActions(vi.fn(), vi.fn())
   await actions.saveCategoryOrder([second, first, ...rest])
@@ -156,6 +157,8 @@ test('a drag writes only the categories whose number changes', async () => {
   ])
   expect(await actions.deleteCategory(rest[0])).toBe(false)
   expect(told.at(-1)).toContain('总部下发')
+  db.exec(`INSERT INTO sync_config (key, value) VALUES ('parked:category:${rest[0].id}', '{}')`)
+  expect(await actions.deleteCategory(rest[0])).toBe(true)
 })
 
 test('an import takes the last category of a name, and skips rows without one', async () => {
