@@ -1,3 +1,6 @@
+/** How the names begin of templates that only hold what another till has granted. */
+export const ARCHIVED_COUPON = '云端存档券#'
+
 /**
  * The number of a row of `member_coupons`, unique across the chain's stores and tills.
  * `printf` reads the settings as integers and only widens them, so long ids stay whole.

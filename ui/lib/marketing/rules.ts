@@ -1,3 +1,4 @@
+import { ARCHIVED_COUPON } from '@/common/couponNo'
 import type { Id } from '@/common/id'
 import { readList } from '@/common/json'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
@@ -78,11 +79,12 @@ export type Activity = { [Kind in ActivityKind]: Rule<Kind> & { type: Kind } }[A
 export const isActivityKind = (kind: RuleKind): kind is ActivityKind =>
   activityKinds.includes(kind as ActivityKind)
 
-/** Newest first. */
+/** Newest first, without the templates that nobody can grant from. */
 export const readRules = <Kind extends RuleKind>(query: QueryRows, kind: Kind) =>
   readRuleRows<Rule<Kind>>(
     query,
     `SELECT *${kind === 'fullgift' ? `, ${giftNameSql}` : ''} FROM ${tables[kind].table}
+     ${kind === 'coupons' ? `WHERE name NOT GLOB '${ARCHIVED_COUPON}*'` : ''}
      ORDER BY ${isActivityKind(kind) ? '' : 'created_at DESC,'} id DESC`,
   )
 

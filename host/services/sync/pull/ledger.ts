@@ -1,3 +1,4 @@
+import { ARCHIVED_COUPON } from '@/common/couponNo'
 import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
 import type { Fields } from '@/host/services/sync/fields'
@@ -41,7 +42,7 @@ const archiveTemplate = (db: Connection, data: Fields): Id =>
   insertRow(
     { db, table: 'coupons' },
     {
-      name: `云端存档券#${data.coupon_id ?? '?'}`,
+      name: `${ARCHIVED_COUPON}${data.coupon_id ?? '?'}`,
       type: stored(data.coupon_type) || 'amount',
       ...always(data, { discount_value: 0, condition_amount: 0, stackable: 0 }),
       status: 0,
