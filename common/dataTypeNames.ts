@@ -37,3 +37,7 @@ const names = new Map([
 
 /** What staff call the rows that the store and head office exchange under this name. */
 export const dataTypeName = (type: string): string => names.get(type) ?? type
+
+/** The progress of a pull names types as head office does. */
+export const plainProgress = (message: string): string =>
+  message.replace(/^应用 (\w+)/, (_, type: string) => `应用 ${dataTypeName(type)}`)

@@ -18,8 +18,8 @@ test('a cycle signs in once, pushes and then pulls', async () => {
     '正在推送 1 条本地变更...',
     '推送完成，成功 1 条',
     '正在拉取第 1 批数据...',
-    '应用 菜品 变更（1 条）',
-    '应用 员工 变更（1 条）',
+    '应用 dish 变更（1 条）',
+    '应用 employee 变更（1 条）',
     '拉取完成，共应用 2 条',
   ])
   expect(row('SELECT name FROM dishes')).toEqual({ name: '宫保鸡丁' })

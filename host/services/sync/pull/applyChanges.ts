@@ -1,4 +1,3 @@
-import { dataTypeName } from '@/common/dataTypeNames'
 import { messageOf } from '@/common/error'
 import { isRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
@@ -114,7 +113,7 @@ export async function applyServerChanges(run: PullRun, { changes }: Page): Promi
   let applied = 0
   for (const [index, [type, items]] of lists.entries()) {
     applied += await applyType(run, type, items)
-    const message = `应用 ${dataTypeName(type)} 变更（${items.length} 条）`
+    const message = `应用 ${type} 变更（${items.length} 条）`
     run.engine.journal.sendProgress('pull', message, index + 1, total)
   }
   return applied
