@@ -94,6 +94,7 @@ export class Journal {
     entry: Pick<SyncLogRow, 'direction' | 'status' | 'message'> & Partial<SyncLogRow>,
   ): void {
     const { direction, status, count = 0, message, detail = '' } = entry
+    if (status === 'failed' && this.isKnownSignInFailure(direction, message)) return
     orLog('写入同步日志失败:', () =>
       this.getDb()
         .prepare(
@@ -102,6 +103,14 @@ export class Journal {
         )
         .run(direction, status, count, message, detail),
     )
+  }
+
+  /** With a wrong key every attempt fails, several a minute, and the log would hold nothing else. */
+  private isKnownSignInFailure(direction: SyncLogRow['direction'], message: string): boolean {
+    const last = this.readSyncLog(3)
+    const other = last.findIndex((row) => row.status !== 'failed' || row.message !== message)
+    const said = last.slice(0, other < 0 ? undefined : other).map((row) => row.direction)
+    return said.includes('auth') && said.includes(direction)
   }
 
   readSyncLog(limit?: number): SyncLogRow[] {

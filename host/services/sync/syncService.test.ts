@@ -167,6 +167,17 @@ test('enabling without a secret fails at every cycle, in words, and sends nothin
   expect(office.requests).toEqual([])
 })
 
+test('a wrong key stands in the log once for each that it stops', async () => {
+  const { sync } = await tillAndOffice()
+  sync.saveConfig({ secretKey: 'wrong' })
+  for (let cycle = 0; cycle < 3; cycle++) await sync.syncCycle()
+  expect(sync.journal.readSyncLog().map(({ direction }) => direction)).toEqual([
+    'pull',
+    'push',
+    'auth',
+  ])
+})
+
 test.each(['auth', 'push', 'pull'])(
   'a reply to %s that comes after the database has closed ends nothing',
   async (name) => {
