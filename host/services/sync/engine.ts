@@ -1,6 +1,8 @@
+import type { Id } from '@/common/id'
 import type { Connection } from '@/host/db/connection'
 import type { AgreedFields } from './agreedFields'
 import type { SyncConfig } from './config'
+import type { PushedType } from './dataTypes'
 import type { Journal } from './journal'
 
 /** What the steps of one till's sync share. */
@@ -13,4 +15,6 @@ export interface Engine {
   readonly pushInFlight: boolean
   /** How many pushes running have left in doubt what failed. */
   unexplainedPushes: number
+  /** The rows of each type that the last push left waiting. */
+  readonly refused: Map<PushedType, Id[]>
 }

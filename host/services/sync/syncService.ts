@@ -28,6 +28,7 @@ export class SyncService implements Engine {
   readonly journal: Journal
   readonly agreed = new AgreedFields()
   unexplainedPushes = 0
+  readonly refused: Engine['refused'] = new Map()
 
   private timer: NodeJS.Timeout | undefined
   private scheduledPushTimer: NodeJS.Timeout | undefined

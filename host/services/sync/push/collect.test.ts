@@ -46,6 +46,20 @@ test('a backlog goes 500 at a time, the oldest first', async () => {
   expect((await pushed()).order).toMatchObject([{ id: 1 }])
 })
 
+test('500 refused members hold up no other', async () => {
+  const { office, db, sync, marks } = await tillAndOffice()
+  db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 501)
+    INSERT INTO members (id, phone, updated_at) SELECT i, i, 501 - i FROM n`)
+  office.answer('push', {
+    failCount: 500,
+    conflicts: { member: Array.from({ length: 500 }, (_, index) => ({ id: index + 2 })) },
+  })
+  await sync.push(['member'])
+  expect(marks('members').filter((mark) => mark === 0)).toEqual([])
+  await sync.push(['member'])
+  expect(marks('members')[0]).toBe(0)
+})
+
 test("two tills' deposits are filed apart, and one that was sent keeps its number", async () => {
   const { office, ...first } = await tillAndOffice()
   const second = openTill(office)

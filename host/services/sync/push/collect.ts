@@ -39,24 +39,31 @@ function dataOf(row: Row, { omits }: Shape): Fields {
   return data
 }
 
-/** The oldest of the rows that are due, or have a line that is. */
-function selectDue({ db, config }: Engine, type: PushedType): Id[] {
+/**
+ * The oldest of the rows that are due, or have a line that is. Those that were refused last time go
+ * behind the others, or enough of them would hold up all.
+ */
+function selectDue({ db, config, refused }: Engine, type: PushedType): Id[] {
   const table = TYPE_TO_TABLE_PUSH[type]
   const { lines, only = 'TRUE' } = pushRules[type]
+  const behind = refused.get(type) ?? []
+  const params = [...(only.includes('?') ? [config.storeId] : []), JSON.stringify(behind)]
+  const wanted = `${only} AND t.id NOT ${AMONG}`
   const oldest = `${OLDEST_FIRST} LIMIT ${MOST_ROWS}`
-  const sources = [`SELECT t.id FROM ${table} t WHERE ${isDue('t')} AND ${only} ${oldest}`]
+  const sources = [`SELECT t.id FROM ${table} t WHERE ${isDue('t')} AND ${wanted} ${oldest}`]
   if (lines) {
     sources.push(
       `SELECT DISTINCT t.id FROM ${lines.table} l CROSS JOIN ${table} t
-       WHERE ${isDue('l')} AND t.${lines.headKey} = l.${lines.key} AND ${only}
+       WHERE ${isDue('l')} AND t.${lines.headKey} = l.${lines.key} AND ${wanted}
        LIMIT ${MOST_HEADS_BY_LINE}`,
     )
   }
   const ids = sources.map((source) => `SELECT id FROM (${source})`).join(' UNION ALL ')
-  return db
+  const others = db
     .prepare(`SELECT t.id FROM ${table} t WHERE t.id IN (${ids}) ${oldest}`)
-    .all<{ id: Id }>(...(only.includes('?') ? sources.map(() => config.storeId) : []))
+    .all<{ id: Id }>(...sources.flatMap(() => params))
     .map(({ id }) => id)
+  return [...others, ...behind].slice(0, MOST_ROWS)
 }
 
 export const hasWaiting = (engine: Engine, types: PushedType[]): boolean =>
@@ -118,6 +125,7 @@ async function collectRows(engine: Engine, type: PushedType): Promise<Outgoing[]
   const { prepare, noneReady } = pushRules[type]
   prepare?.(engine)
   const ids = noneReady?.(db) ? [] : selectDue(engine, type)
+  engine.refused.delete(type)
   const outgoing: Outgoing[] = []
   while (ids.length > 0) {
     outgoing.push(...db.transaction(() => takeRows(engine, type, ids.splice(0, ROWS_AT_ONCE))))

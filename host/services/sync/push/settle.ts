@@ -128,6 +128,8 @@ function settleRows(
   const named = namedBy(conflicts, sent)
   const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
   const kept = sent.filter((each) => !delivered.includes(each))
+  const waiting = kept.flatMap(({ row }) => row?.id ?? [])
+  engine.refused.set(type, [...(engine.refused.get(type) ?? []), ...waiting])
   const { lines } = pushRules[type]
   const heads = { table, key: 'id', headKey: 'id' }
   const forGood = refusals.filter(isOwnershipRefusal)
