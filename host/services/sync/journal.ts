@@ -15,8 +15,8 @@ export interface SyncFailure {
   reason: string
   /** The key in `sync_config` of a note that somebody has to close. */
   note?: string
-  /** Another entry or a note tells it more exactly. */
-  isToldBetter?: true
+  /** Another entry or a note tells it more exactly, or it concerns a dish that is sold out anyway. */
+  needsNobody?: true
 }
 
 interface SyncLogRow {
@@ -58,15 +58,22 @@ export class Journal {
     this.lastFailures = this.lastFailures.filter((entry) => entry.direction !== direction)
   }
 
-  recordFailure(direction: Direction, dataType: string, count: number, reason: string): void {
-    this.lastFailures.push({ direction, dataType: dataType || '-', count, reason })
+  recordFailure(
+    direction: Direction,
+    dataType: string,
+    count: number,
+    reason: string,
+    needsNobody = false,
+  ): void {
+    const mark = needsNobody && ({ needsNobody } as const)
+    this.lastFailures.push({ direction, dataType: dataType || '-', count, reason, ...mark })
   }
 
   markToldBetter(dataType: string, reason: string): void {
     const entry = this.lastFailures.find(
-      (each) => each.dataType === dataType && each.reason === reason && !each.isToldBetter,
+      (each) => each.dataType === dataType && each.reason === reason && !each.needsNobody,
     )
-    if (entry) entry.isToldBetter = true
+    if (entry) entry.needsNobody = true
   }
 
   failuresOf(direction: Direction): SyncFailure[] {

@@ -110,7 +110,7 @@ export class SyncService implements Engine {
       lastSyncTime,
       isRunning: this.timer !== undefined,
       isFailing: this.failing.size > 0,
-      hasFailures: this.getFailures().length > 0,
+      hasFailures: this.getFailures().some(({ needsNobody }) => !needsNobody),
       pendingCount: countPending(this.db),
     }
   }
@@ -118,11 +118,11 @@ export class SyncService implements Engine {
   /** Those of the latest pull and push, and what waits for a person. */
   getFailures(): SyncFailure[] {
     const parked = orLog('读取待人工处理记录失败:', () => readParked(this.db)) ?? []
-    const isToldBetter = ({ isToldBetter, reason }: SyncFailure) =>
-      isToldBetter || parked.some(({ failure }) => failure.reason === reason)
+    const hasNote = ({ reason }: SyncFailure) =>
+      parked.some(({ failure }) => failure.reason === reason)
     return [
-      ...this.journal.lastFailures.filter((failure) => !isToldBetter(failure)),
-      ...parked.flatMap(({ failure, isDone }) => (isDone ? [] : failure)),
+      ...this.journal.lastFailures.filter((failure) => !hasNote(failure)),
+      ...parked.flatMap(({ failure, isClosed }) => (isClosed ? [] : failure)),
       ...(orLog('读取会员冲突记录失败:', () => readLostChanges(this.db)) ?? []),
     ]
   }

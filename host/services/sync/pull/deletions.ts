@@ -59,7 +59,8 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
   const state = readState(db, type, id)
   if (!state) return 0
   const park = (reason: string) => {
-    journal.recordFailure('pull', type, 1, noteParked(db, type, id, reason))
+    const { told, needsNobody } = noteParked(db, type, id, reason)
+    journal.recordFailure('pull', type, 1, told, needsNobody)
     const sql = `UPDATE ${table} SET ${PARKED} WHERE ${MEANT} AND local_modified IS NOT -2`
     orLog(`标记冲突失败 ${table} id=${id}:`, () => db.prepare(sql).run(id, id))
     return 0

@@ -35,14 +35,17 @@ function stateOf(row: Row | undefined): string {
 const withName = (row: Row | undefined, reason: string) =>
   row?.name ? `「${row.name}」${reason}` : reason
 
+/** A dish that is sold out already is left alone. */
+const isLeftAlone = (type: PulledType, row: Row | undefined) => type === 'dish' && row?.status === 0
+
 /** Answers the reason with the row's name. */
-export function noteParked(db: Connection, type: PulledType, id: string, reason: string): string {
+export function noteParked(db: Connection, type: PulledType, id: string, reason: string) {
   const row = findMeant(db, type, id)
   db.prepare('INSERT OR IGNORE INTO sync_config (key, value) VALUES (?, ?)').run(
     keyOf(type, id),
     JSON.stringify({ reason, state: stateOf(row) }),
   )
-  return withName(row, reason)
+  return { told: withName(row, reason), needsNobody: isLeftAlone(type, row) }
 }
 
 export function readNote(db: Connection, type: PulledType, id: string) {
@@ -79,12 +82,11 @@ export function readParked(db: Connection) {
   const notes = db.prepare("SELECT key, value FROM sync_config WHERE key GLOB 'parked:*'").all()
   return notes.flatMap(({ key, value }) => {
     const [, dataType, id] = String(key).split(':')
-    const row = isTypeOf(TYPE_TO_TABLE_PULL, dataType) && findMeant(db, dataType, id)
+    if (!isTypeOf(TYPE_TO_TABLE_PULL, dataType)) return []
+    const row = findMeant(db, dataType, id)
     const { reason, state, isClosed } = readRecord(value)
-    if (!row || state !== stateOf(row)) return []
+    if (!row || state !== stateOf(row) || isLeftAlone(dataType, row)) return []
     const failure = { direction: 'pull' as const, dataType, count: 1, note: String(key) }
-    // A dish that is sold out already is left alone.
-    const isDone = !!isClosed || (dataType === 'dish' && row.status === 0)
-    return { isDone, failure: { ...failure, reason: withName(row, textOf(reason)) } }
+    return { isClosed: !!isClosed, failure: { ...failure, reason: withName(row, textOf(reason)) } }
   })
 }

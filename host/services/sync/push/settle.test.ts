@@ -77,7 +77,10 @@ test.each([
   db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 620)
     INSERT INTO orders (id, order_no) SELECT i, 'N' || i FROM n`)
   office.rules.trouble = ({ text }) => (text.includes('"N77"') ? { body } : undefined)
-  for (let cycle = 0; cycle < 4; cycle++) await sync.push()
+  for (let cycle = 0; cycle < 4; cycle++) {
+    await sync.push()
+    expect(sync.getStatus().hasFailures).toBe(true)
+  }
   expect(rows('SELECT id FROM orders WHERE local_modified <> 0')).toEqual([{ id: 77 }])
 
   office.rules.trouble = undefined
