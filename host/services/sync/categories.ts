@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import type { SqlValue } from '@/common/sql'
 import type { Connection } from '@/host/db/connection'
 import { defaultCategories } from '@/host/db/migrations/defaultRows'
+import { localIdOf } from './writes'
 
 /*
  * A store's own categories are not exchanged, and its tills number theirs alike. Between them count
@@ -24,6 +25,7 @@ export const categoryMeant = (db: Connection, sent: SqlValue): Id | undefined =>
 export function categoryToSend(db: Connection, id: Id): string | null {
   const category = db.prepare('SELECT name, server_id FROM dish_categories WHERE id = ?').get(id)
   if (category?.server_id != null) return String(category.server_id)
-  for (const [bornId, name] of bornNames) if (name === category?.name) return bornId
-  return bornNames.has(String(id)) ? null : String(id)
+  const [bornId] = [...bornNames].find(([, name]) => name === category?.name) ?? []
+  const sent = bornId ?? (bornNames.has(String(id)) ? null : String(id))
+  return localIdOf(db, 'dish_categories', sent) === null ? sent : null
 }

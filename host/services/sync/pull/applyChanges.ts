@@ -24,6 +24,7 @@ const appliers: Partial<Record<PulledType, Applier>> = {
   dish_tag: catalogue.uniquelyNamed,
   dish_spec_group: catalogue.specGroups,
   dish_spec_item: catalogue.specItems,
+  points_exchange_item: catalogue.exchangeItems,
   member: members,
   member_level: memberLevels,
   member_coupon: memberCoupons,

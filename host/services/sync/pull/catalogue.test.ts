@@ -66,6 +66,78 @@ test('a rule and a combo that were switched here still change and go with head o
   expect(sync.journal.lastFailures).toEqual([])
 })
 
+test('only an "off" that was set here outlasts that of head office', async () => {
+  const { db, pullRows, row } = await tillAndOffice()
+  const rule = { id: BIG, name: '八折', discountRate: 0.8 }
+  const followed = async () => {
+    const seen = []
+    for (const status of [0, 1]) {
+      await pullRows({ activity_time_discount: [{ ...rule, status }] })
+      seen.push(row('SELECT status FROM time_discounts').status)
+    }
+    return seen
+  }
+  await followed()
+  db.exec('UPDATE time_discounts SET status = 0; UPDATE time_discounts SET status = 1')
+  expect(await followed()).toEqual([0, 1])
+  db.exec('UPDATE time_discounts SET status = 0')
+  expect(await followed()).toEqual([0, 0])
+})
+
+test('a gift that was exchanged here is not in stock again', async () => {
+  const { db, pullRows, row } = await tillAndOffice()
+  const gift = { id: BIG, name: '杯子', type: 'gift', stock: 1, exchangedCount: 0 }
+  await pullRows({ points_exchange_item: [{ ...gift, pointsRequired: 10 }] })
+  db.exec('UPDATE points_exchange_items SET stock = 0, exchanged_count = 1, local_modified = -1')
+  await pullRows({ points_exchange_item: [{ ...gift, pointsRequired: 20 }] })
+  expect(row('SELECT points_required, stock, exchanged_count FROM points_exchange_items')).toEqual({
+    points_required: 20,
+    stock: 0,
+    exchanged_count: 1,
+  })
+})
+
+test("head office's small ids meet none of the store's own rows", async () => {
+  const { db, pullRows, pushed, rows, isUpToDate } = await tillAndOffice()
+  db.exec(`
+    INSERT INTO dishes (id, name, price, category_id) VALUES (1, '鱼', 1, 1), (2, '面', 1, 2);
+    INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids) VALUES
+      ('凉菜八折', 0.8, 'category', '[2]')`)
+  await pullRows({
+    category: [
+      { id: 1, name: '热菜' },
+      { id: 2, name: '火锅' },
+    ],
+    unit: [
+      { id: 2, name: '份' },
+      { id: 1, name: '扎' },
+    ],
+    dish: [{ id: 2, name: '虾', price: 2, categoryId: 2 }],
+    dish_spec_group: [{ id: 1, dishId: 2, groupName: '辣度' }],
+  })
+  expect(isUpToDate()).toBe(true)
+  expect(rows(menu)).toEqual([
+    { name: '虾', category: '火锅' },
+    { name: '面', category: '凉菜' },
+    { name: '鱼', category: '热菜' },
+  ])
+  expect(
+    rows('SELECT c.name FROM time_discounts JOIN dish_categories c ON c.id = scope_ids ->> 0'),
+  ).toEqual([{ name: '凉菜' }])
+  expect(rows('SELECT name FROM dishes JOIN dish_spec_groups ON dish_id = dishes.id')).toEqual([
+    { name: '虾' },
+  ])
+  expect(rows('SELECT name FROM units WHERE server_id > 0 ORDER BY server_id')).toEqual([
+    { name: '扎' },
+    { name: '份' },
+  ])
+  const { dish } = await pushed()
+  expect(dish.map(({ data }) => [data.name, data.categoryId])).toEqual([
+    ['鱼', '1'],
+    ['面', null],
+  ])
+})
+
 test("head office's units and tags take the seeded ones of their names", async () => {
   const { pullRows, row, rows, isUpToDate } = await tillAndOffice()
   const tag = row('SELECT id, name FROM dish_tags')

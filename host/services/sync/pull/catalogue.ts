@@ -1,17 +1,21 @@
+import { sameId, type Id } from '@/common/id'
 import { readList } from '@/common/json'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Row } from '@/host/db/connection'
-import { PASS_THROUGH } from '@/host/db/syncMarks'
+import { PASS_THROUGH, SYNCED } from '@/host/db/syncMarks'
+import { same } from '@/host/services/sync/agreedFields'
 import { categoryMeant } from '@/host/services/sync/categories'
 import { picturesToShow } from '@/host/services/sync/images/pictures'
 import { log } from '@/host/services/sync/log'
 import { insertRow, localIdOf, stored } from '@/host/services/sync/writes'
 import { applier } from './applier'
-import { dropNote } from './parked'
+import { dropNote, lacksDish, MEANT, renewNote } from './parked'
 import {
   fieldsOf,
   findBound,
   findRow,
+  HAS_LONG_ID,
+  hasNews,
   isClean,
   isFromHere,
   mapping,
@@ -33,37 +37,54 @@ const without = (fields: Row, columns: string[]): Row =>
 
 /** A row that was made here and never bound is not found, even if its id equals the cloud's. */
 export const findKnown = (target: Target, change: Change) =>
-  findBound(target, change) ?? findRow(target, 'id = ? AND server_id IS NOT NULL', change.cloudId)
+  findBound(target, change) ??
+  findRow(target, `id = ? AND server_id IS NOT NULL AND ${HAS_LONG_ID}`, change.cloudId)
 
-/** Of a row that never goes up only its place, and a switch that is off, are the store's own. */
-function ownChoices({ db, table }: Target, row: LocalRow, fields: Row): string[] {
+/** Of a row that never goes up only its place, and a switch that was set off here, are the store's. */
+function writeChanged(target: Target, change: Change, row: LocalRow, fields: Row): void {
+  const { db, table } = target
   const isOff = (column: string) =>
-    column in fields &&
     db.prepare(`SELECT 1 FROM ${table} WHERE id = ? AND ${column} = 0`).get(row.id)
-  return ['sort', ...['status', 'enabled'].filter(isOff)]
+  const switches = ['status', 'enabled'].filter((column) => column in fields)
+  const setOff = switches.filter(isOff)
+  const isMoved = 'sort' in fields && hasNews(target, row, { sort: fields.sort })
+  // Once nothing of it is the store's, an "off" that comes down is not taken for one set here.
+  const isSame = switches.length > 0 && setOff.length === 0 && !isMoved
+  updateRow(target, row, {
+    ...without(fields, ['sort', ...setOff]),
+    ...(isSame ? syncedMark(change) : mapping(change)),
+  })
 }
 
-function write(target: Target, change: Change, row: LocalRow | undefined): void {
+/** Answers the row's local id. */
+function write(target: Target, change: Change, row: LocalRow | undefined): Id {
   const { data, cloudId } = change
   const fields = whenPresent(data, target.columns)
+  // A till counts its own rows in small numbers too.
+  const isTaken = () => target.db.prepare(`SELECT 1 FROM ${target.table} WHERE id = ?`).get(cloudId)
   if (!row)
-    insertRow(target, {
-      id: cloudId,
+    return insertRow(target, {
+      ...(!isTaken() && { id: cloudId }),
       ...fieldsOf(target, data, target.columns),
       ...syncedMark(change),
     })
-  else if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
-  else
-    updateRow(target, row, {
-      ...without(fields, ownChoices(target, row, fields)),
-      ...mapping(change),
-    })
+  if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
+  else writeChanged(target, change, row, fields)
+  return row.id
 }
 
-export const writeKnown = (target: Target, change: Change) =>
+export function writeKnown(target: Target, change: Change): void {
   write(target, change, findKnown(target, change))
+}
 
 export const generic = applier(writeKnown)
+
+/** What members have exchanged here is not known up there. */
+export const exchangeItems = applier((target, change) => {
+  const known = findKnown(target, change)
+  const data = { ...change.data, ...(known && { stock: null, exchanged_count: null }) }
+  write(target, { ...change, data }, known)
+})
 
 /**
  * Units and tags: their names are unique, and every new store has seeded "份" for itself. Dishes
@@ -73,7 +94,7 @@ export const uniquelyNamed = applier((target, change) => {
   const { db, table } = target
   const known = findKnown(target, change)
   const namesake = findRow(target, 'name = ? AND id IS NOT ?', change.data.name, known?.id)
-  if (!known && namesake?.server_id === null) return write(target, change, namesake)
+  if (!known && namesake?.server_id === null) return void write(target, change, namesake)
   if (namesake?.server_id === null) {
     db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(namesake.id)
   } else if (namesake) {
@@ -90,7 +111,8 @@ function withParent(target: Target, change: Change, column: string, table: strin
   const sent = stored(change.data[column])
   if (sent === null) return change
   const find = () =>
-    localIdOf(db, table, sent) ?? db.prepare(`SELECT id FROM ${table} WHERE id = ?`).get(sent)?.id
+    localIdOf(db, table, sent) ??
+    db.prepare(`SELECT id FROM ${table} WHERE id = ? AND ${HAS_LONG_ID}`).get(sent)?.id
   const id = find()
   if (id == null) {
     throw new MissingParent(`上级记录尚未下行（云端 ${column}=${sent}）`, () => find() != null)
@@ -164,23 +186,36 @@ export const dishes = applier((target, sent) => {
   dropNote(target.db, 'dish', sent.cloudId)
   const change = withPictures(target, withKnownCategory(target, sent), row)
   const asSent = whenPresent(sent.data, target.columns)
+  let id = row?.id
   if (row && !isClean(row)) {
     const fields = without(whenPresent(change.data, target.columns), LOCAL_AUTHORITY_FIELDS)
     const news = agreed.newsIn(target.table, row.id, fields, asSent)
     updateRow(target, row, { ...news, ...mapping(change) })
-  } else write(target, change, row)
-  agreed.remember(target.table, row?.id ?? change.cloudId, asSent)
+  } else id = write(target, change, row)
+  agreed.remember(target.table, id!, asSent)
 }, '菜品')
 
-export const combos = applier((target, change) => {
-  const row = findSellable(target, change, 'combo_package', 'local_combo_id')
-  if (row === 'deleted') return
+function writeCombo(target: Target, change: Change, row: LocalRow | undefined): void {
   const isOthers = () =>
     findRow(target, `id = ? AND ${isOtherTillsCombo('combo_packages')}`, row!.id)
   if (!row || isClean(row) || isOthers())
-    return write(target, withPictures(target, withKnownCategory(target, change), row), row)
+    write(target, withPictures(target, withKnownCategory(target, change), row), row)
   // Bound without its store it would pass for head office's, and its edits would never go up.
-  updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
+  else updateRow(target, row, { ...whenPresent(change.data, ['store_id']), ...mapping(change) })
+}
+
+/** One that has lost a dish stays off sale until head office has put another in. */
+export const combos = applier((target, change) => {
+  const { db } = target
+  const { cloudId, data } = change
+  const row = findSellable(target, change, 'combo_package', 'local_combo_id')
+  if (row === 'deleted') return
+  if (!lacksDish(db, cloudId)) return writeCombo(target, change, row)
+  writeCombo(target, { ...change, data: { ...data, status: 0 } }, row)
+  // One of this till's own comes back with the "off" that it got here.
+  const isPaused = stored(data.status) === 0 && sameId(row?.id, row?.server_id)
+  if (isPaused) dropNote(db, 'combo_package', cloudId)
+  else renewNote(db, 'combo_package', cloudId)
 })
 
 export const comboItems = applier((target, change) => {
@@ -193,5 +228,11 @@ export const comboItems = applier((target, change) => {
   if (isOfThisStore(target, change) && !isOfAnotherTill())
     return void run.orphans.push(isOfAnotherTill)
   const ofCombo = withParent(target, change, 'combo_id', 'combo_packages')
-  writeKnown(target, withParent(target, ofCombo, 'dish_id', 'dishes'))
+  const ofDish = withParent(target, ofCombo, 'dish_id', 'dishes')
+  const known = findKnown(target, change)
+  write(target, ofDish, known)
+  const combo = String(change.data.combo_id)
+  if (known || !lacksDish(db, combo)) return
+  db.prepare(`UPDATE combo_packages SET status = 1, ${SYNCED} WHERE ${MEANT}`).run(combo, combo)
+  dropNote(db, 'combo_package', combo)
 })

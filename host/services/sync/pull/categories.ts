@@ -37,7 +37,20 @@ function replaceCategory(db: Connection, from: Id, to: Id): void {
   db.prepare('DELETE FROM dish_categories WHERE id = ?').run(from)
 }
 
+/** Rules of head office name its categories by their ids, so the store's own one gets another. */
+function makeRoom(db: Connection, id: Id): void {
+  const columns = 'name, parent_id, sort, image, created_at'
+  const moved = db
+    .prepare(
+      `INSERT INTO dish_categories (${columns}) SELECT ${columns} FROM dish_categories WHERE id = ?`,
+    )
+    .run(id)
+  replaceCategory(db, id, moved.lastInsertRowid)
+}
+
 export const categories = applier((target, change) => {
+  const inTheWay = findRow(target, 'id = ? AND server_id IS NULL', change.cloudId)
+  if (inTheWay) makeRoom(target.db, inTheWay.id)
   writeKnown(target, change)
   const own = findRow(target, 'name = ? AND server_id IS NULL', change.data.name)
   if (own) replaceCategory(target.db, own.id, findKnown(target, change)!.id)

@@ -21,7 +21,29 @@ test("a clean dish goes out of its combos, and a dish that was never bound isn't
   expect(rows('SELECT id FROM dishes')).toEqual([{ id: 5 }])
   expect(marks('combo_package_items')).toEqual([])
   expect(rows('SELECT status FROM combo_packages')).toEqual([{ status: 0 }])
-  expect(reasons()).toEqual(['套餐「套餐」有菜品已被云端删除，已停用，请调整后再启用'])
+  expect(reasons()).toEqual(['「套餐」有菜品已被云端删除，已停用，请调整后再启用'])
+})
+
+test('a combo that lost a dish comes back with the next dish, and is named until then', async () => {
+  const { sync, deleteDish, pullRows, row } = await tillWithDish()
+  const state = () => [
+    row('SELECT status FROM combo_packages').status,
+    sync.getFailures().map(({ note }) => note),
+  ]
+  const halted = [0, ['parked:combo_package:20']]
+  await deleteDish()
+  expect(state()).toEqual(halted)
+  await pullRows({ combo_package: [{ id: 20, name: '套餐', price: 8, status: 1, version: 2 }] })
+  expect(state()).toEqual(halted)
+  await pullRows({
+    dish: [{ id: 11, name: '面条', price: 2 }],
+    combo_package_item: [{ id: 31, comboId: 20, dishId: 11 }],
+  })
+  expect(state()).toEqual([1, []])
+  for (const status of [0, 1]) {
+    await pullRows({ combo_package: [{ id: 20, status }] })
+    expect(state()).toEqual([status, []])
+  }
 })
 
 test('a category goes together with its combos', async () => {

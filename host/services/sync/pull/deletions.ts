@@ -1,4 +1,5 @@
 import { messageOf } from '@/common/error'
+import type { Id } from '@/common/id'
 import { isOtherTillsCombo } from '@/common/otherTillsCombo'
 import type { Connection } from '@/host/db/connection'
 import { isDue, PARKED } from '@/host/db/syncMarks'
@@ -11,7 +12,8 @@ import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
 import { rankOf } from './applyChanges'
 import { cloudIdOf, knownLists, type Page } from './page'
-import { dropNote, MEANT, noteParked, readNote, UNSENT } from './parked'
+import { dropNote, LACKS_DISH, MEANT, noteParked, readNote, UNSENT } from './parked'
+import { HAS_LONG_ID } from './rows'
 import { inSlices } from './slices'
 
 /** Tables whose rows go up, and would go with the deleted row; each with its reference to it. */
@@ -42,16 +44,20 @@ function readState(db: Connection, type: PulledType, id: string) {
 }
 
 /** Answers the sets that are off sale now: without the dish they must not keep their full price. */
-function takeOutOfCombos(db: Connection, dishId: string): string[] {
-  const items = 'combo_package_items WHERE dish_id = ?'
+function takeOutOfCombos(db: Connection, dishId: string) {
+  // A small id may be that of another dish, which was made here.
+  const meant = `SELECT id FROM dishes WHERE id = ? AND (server_id = id OR ${HAS_LONG_ID})`
+  const items = `combo_package_items WHERE dish_id = (${meant})`
+  // The store hasn't switched off those of others, which are to come back.
   const halted = db
     .prepare(
-      `UPDATE combo_packages SET status = 0
-       WHERE status = 1 AND id IN (SELECT combo_id FROM ${items}) RETURNING name`,
+      `UPDATE combo_packages SET status = 0,
+         local_modified = IIF(${isOtherTillsCombo('combo_packages')}, -1, local_modified)
+       WHERE status = 1 AND id IN (SELECT combo_id FROM ${items}) RETURNING name, server_id`,
     )
-    .all<{ name: string }>(dishId)
+    .all<{ name: string; server_id: Id | null }>(dishId)
   db.prepare(`DELETE FROM ${items}`).run(dishId)
-  return halted.map(({ name }) => name)
+  return halted
 }
 
 function deleteRows({ db, journal }: Engine, type: PulledType, id: string): number {
@@ -66,6 +72,7 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
     return 0
   }
 
+  if (readNote(db, type, id)?.reason === LACKS_DISH) dropNote(db, type, id)
   // Once parked, a row no longer shows that it has local changes, and the deletion comes again.
   const note = readNote(db, type, id)
   if ((state.unsent || state.parked) && note?.isEdited) return 0
@@ -79,9 +86,12 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
       changes: db.prepare(`DELETE FROM ${table} WHERE ${MEANT}`).run(id, id).changes,
     }))
     dropNote(db, type, id)
-    for (const name of halted) {
-      const reason = `套餐「${name}」有菜品已被云端删除，已停用，请调整后再启用`
-      journal.recordFailure('pull', 'combo_package', 1, reason)
+    for (const { name, server_id } of halted) {
+      if (server_id !== null) {
+        dropNote(db, 'combo_package', String(server_id))
+        noteParked(db, 'combo_package', String(server_id), LACKS_DISH)
+      }
+      journal.recordFailure('pull', 'combo_package', 1, `「${name}」${LACKS_DISH}`)
     }
     return changes
   } catch (error) {

@@ -5,6 +5,7 @@ import { isDue, PARKED } from '@/host/db/syncMarks'
 import { isTypeOf, TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
 import { textOf } from '@/host/services/sync/fields'
 import { FUNDS_FIELDS } from './members'
+import { HAS_LONG_ID } from './rows'
 
 /*
  * Rows that head office has deleted and that could not go. A pull tells of them only once, and they
@@ -12,9 +13,11 @@ import { FUNDS_FIELDS } from './members'
  */
 
 /** Takes the cloud id twice. A row that was made here and never bound is not meant. */
-export const MEANT = '(server_id = ? OR (id = ? AND server_id IS NOT NULL))'
+export const MEANT = `(server_id = ? OR (id = ? AND server_id IS NOT NULL AND ${HAS_LONG_ID}))`
 
 export const UNSENT = '云端已删除但本地有未同步修改，待人工处理'
+/** Of a combo that was taken off sale. */
+export const LACKS_DISH = '有菜品已被云端删除，已停用，请调整后再启用'
 
 /** What sales, pictures and sync change without anybody's having looked at the row. */
 const PASSING = [
@@ -54,6 +57,17 @@ export function readNote(db: Connection, type: PulledType, id: string) {
   const { reason = UNSENT, state } = readRecord(note.value)
   return { reason, isEdited: state !== undefined && state !== stateOf(findMeant(db, type, id)) }
 }
+
+export function lacksDish(db: Connection, id: string): boolean {
+  const note = readNote(db, 'combo_package', id)
+  return note?.reason === LACKS_DISH && !note.isEdited
+}
+
+/** Head office has changed the row, and nobody here. */
+export const renewNote = (db: Connection, type: PulledType, id: string) =>
+  db
+    .prepare("UPDATE sync_config SET value = json_set(value, '$.state', ?) WHERE key = ?")
+    .run(stateOf(findMeant(db, type, id)), keyOf(type, id))
 
 export const dropNote = (db: Connection, type: PulledType, id: string) =>
   db.prepare('DELETE FROM sync_config WHERE key = ?').run(keyOf(type, id))

@@ -123,6 +123,9 @@ export function findRow(
 export const isNews = (row: LocalRow, version: SqlValue): boolean =>
   row.server_id === null || Number(row.version) < Number(version)
 
+/** That a row's id can be head office's: in smaller numbers a till counts its own rows. */
+export const HAS_LONG_ID = `id > ${Number.MAX_SAFE_INTEGER}`
+
 export const findBound = (target: Target, { cloudId }: Change) =>
   findRow(target, 'server_id = ?', cloudId)
 
