@@ -7,6 +7,9 @@ const MOST_SENT = 5
 export const same = (a: unknown, b: unknown) =>
   String(a) === String(b) || (typeof a === 'number' && a === Number(b))
 
+export const differs = (row: Row, fields: Row): boolean =>
+  Object.entries(fields).some(([name, value]) => !same(row[name], value))
+
 /**
  * The fields of each dish and member as head office last sent or accepted them. The pull's overlap
  * and the echo of a push bring such a frame again, and it must not undo what was typed since.
@@ -18,7 +21,10 @@ export class AgreedFields {
   /** Head office may hold what was sent although its answer was lost. */
   rememberSent(table: string, id: Id, fields: Row): void {
     const key = `${table}:${id}`
-    this.sent.set(key, [...(this.sent.get(key) ?? []), fields].slice(-MOST_SENT))
+    const sent = this.sent.get(key) ?? []
+    // In a long outage the same goes again and again. Two are kept, as one may be taken back.
+    if (sent.length > 1 && !sent.slice(-2).some((row) => differs(row, fields))) return
+    this.sent.set(key, [...sent, fields].slice(-MOST_SENT))
   }
 
   /** The answer says that head office did not take it. */
@@ -26,14 +32,21 @@ export class AgreedFields {
     this.sent.get(`${table}:${id}`)?.pop()
   }
 
-  /** Whether another till has changed the fields; of a row unknown since the start it can't be told. */
-  isChangedElsewhere(table: string, id: Id, fields: Row): boolean | undefined {
-    const key = `${table}:${id}`
+  /**
+   * Whether head office has these newer fields from somebody else. Of a row that is unknown since the
+   * start only its values here tell, while the last push may be what came back.
+   */
+  isChangedElsewhere(table: string, own: Row, fields: Row, isBehind: boolean): boolean {
+    const key = `${table}:${own.id}`
     const agreed = this.rows.get(key)
     const known = [...(agreed ? [agreed] : []), ...(this.sent.get(key) ?? [])]
-    const differs = (row: Row) =>
-      Object.entries(fields).some(([name, value]) => !same(row[name], value))
-    return known.length > 0 ? known.every(differs) : undefined
+    if (known.length === 0) return !isBehind || differs(own, fields)
+    return known.every((row) => differs(row, fields))
+  }
+
+  /** Nothing for a row that is unknown since the start. */
+  lastOf(table: string, id: Id): Row | undefined {
+    return this.rows.get(`${table}:${id}`)
   }
 
   remember(table: string, id: Id, fields: Row): void {
@@ -48,10 +61,12 @@ export class AgreedFields {
    * such as a picture, is in `sent` as it came.
    */
   newsIn(table: string, id: Id, fields: Row, sent = fields): Row {
-    const agreed = this.rows.get(`${table}:${id}`) ?? {}
+    const key = `${table}:${id}`
+    const known = [this.rows.get(key) ?? {}, ...(this.sent.get(key) ?? [])]
     return Object.fromEntries(
       Object.entries(fields).filter(
-        ([name, value]) => !same(agreed[name], value) && !same(agreed[name], sent[name]),
+        ([name, value]) =>
+          !known.some((row) => same(row[name], value) || same(row[name], sent[name])),
       ),
     )
   }

@@ -1,6 +1,7 @@
 import { messageOf } from '@/common/error'
 import { getDb } from '@/host/db'
 import type { Connection } from '@/host/db/connection'
+import { isDue } from '@/host/db/syncMarks'
 import { withTimeout } from '@/host/utils/timeout'
 import type { AppWindow } from '@/shell/windows'
 import { AgreedFields } from './agreedFields'
@@ -160,7 +161,7 @@ export class SyncService implements Engine {
     if (!this.config.enabled) return SWITCHED_OFF
     if (this.stopped) return { success: false, message: '同步已停止', skipped: true }
     if (this.pushInFlight) return { success: false, message: '推送进行中，本次跳过', skipped: true }
-    this.running = this.pushAfterRestore([...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
+    this.running = this.pushAfterNews([...new Set(dataTypes ?? PUSH_DEFAULT_TYPES)])
     try {
       return await this.running
     } finally {
@@ -168,9 +169,23 @@ export class SyncService implements Engine {
     }
   }
 
-  private async pushAfterRestore(dataTypes: string[]): Promise<PushResult> {
-    const news = this.config.restoredFrom ? await this.pull() : undefined
-    return news?.success === false ? news : this.watched('push', doPush(this, dataTypes))
+  /** One that waits to go up, and that the other till may have registered too. */
+  private hasNewMember(): boolean | undefined {
+    const sql = `SELECT 1 FROM members m WHERE ${isDue('m')} AND server_id IS NULL`
+    return orLog('查找新会员失败:', () => this.db.prepare(sql).get() !== undefined)
+  }
+
+  /** A restored till hears first what head office holds, and so does one with a new member. */
+  private async pushAfterNews(dataTypes: string[]): Promise<PushResult> {
+    const { restoredFrom } = this.config
+    const isNeeded = restoredFrom || (dataTypes.includes('member') && this.hasNewMember())
+    const news = isNeeded ? await this.pull() : undefined
+    if (news?.success === false) {
+      if (restoredFrom) return news
+      // Sales go up all the same.
+      dataTypes = dataTypes.filter((type) => type !== 'member')
+    }
+    return this.watched('push', doPush(this, dataTypes))
   }
 
   /** The other tills would miss the evening's last recharges until this one is started again. */

@@ -52,7 +52,12 @@ function trade(office: FakeHeadOffice, random: () => number) {
     const row = pick(till.rows(`SELECT id FROM ${table} ORDER BY id DESC LIMIT 3`))
     if (row) till.db.exec(`UPDATE ${table} SET ${change} WHERE id = ${row.id}`)
   }
-  const addDish = () => office.add('dish', { name: `菜${++serial}`, price: price(), stock: 100 })
+  /** No till changes a price, so that it stays as head office has `asked`. */
+  const terms = () => {
+    const asked = price()
+    return { asked, price: asked, status: Number(random() < 0.8) }
+  }
+  const addDish = () => office.add('dish', { name: `菜${++serial}`, stock: 100, ...terms() })
   addDish()
 
   const deeds = [
@@ -64,7 +69,7 @@ function trade(office: FakeHeadOffice, random: () => number) {
     amend('order_items', 'quantity = quantity + 1'),
     amend('payment_transactions', 'refund_amount = refund_amount + 1'),
     addDish,
-    () => office.change(pick(office.rows('dish')).id, { price: price() }),
+    () => office.change(pick(office.rows('dish')).id, terms()),
   ]
   return (till: Till) => pick(deeds)(till)
 }
@@ -126,6 +131,44 @@ test.each([
     ])
   },
 )
+
+test.each([
+  ['SERVER_WINS', ['¥300.00', '¥90.00'], 300],
+  ['CLIENT_WINS', ['¥90.00', '¥300.00'], 90],
+])(
+  'after an outage %s decides too, and the lost recharge is named',
+  async (strategy, named, balance) => {
+    const { office, tills, synchronise } = await tillsWithMember()
+    const [first, second] = tills
+    first.sync.config.set('conflictStrategy', strategy)
+    recharge(first, -10)
+    office.rules.trouble = () => ({ drop: true })
+    await synchronise(first)
+    office.rules.trouble = undefined
+    recharge(second, 200)
+    await synchronise(second, first, first, second)
+    expect(tills.map(lost)).toEqual([[named], []])
+    expect(tills.map(({ row }) => row('SELECT balance FROM members'))).toEqual([
+      { balance },
+      { balance },
+    ])
+  },
+)
+
+test('whoever is registered at both tills keeps what he paid in at one, and is named', async () => {
+  const { tills, synchronise } = await tillsWithMember()
+  const [first, second] = tills
+  first.db.exec("INSERT INTO members (phone, balance) VALUES ('138', 300), ('139', 0)")
+  await synchronise(first)
+  second.db.exec("INSERT INTO members (phone) VALUES ('138'), ('139')")
+  await synchronise(second, first)
+  for (const { rows } of tills)
+    expect(rows('SELECT balance FROM members WHERE id > 1 ORDER BY phone')).toEqual([
+      { balance: 300 },
+      { balance: 0 },
+    ])
+  expect(tills.map(lost)).toEqual([[], [['¥300.00', '¥0.00']]])
+})
 
 test('a total that the other till comes back to is still its own change', async () => {
   const { tills, synchronise } = await tillsWithMember()
@@ -263,8 +306,8 @@ test.each([1, 2, 3])(
           [till],
         ),
       ).toEqual(ledger)
-      expect(local('SELECT id, name, price FROM dishes', [till])).toEqual(
-        held('dish', (dish, id) => [id, dish.name, dish.price]),
+      expect(local('SELECT id, name, price, status FROM dishes', [till])).toEqual(
+        held('dish', (dish, id) => [id, dish.name, dish.asked, dish.status]),
       )
       expect(new Set(pushedTypes.flatMap(tablesOf).flatMap(till.marks))).toEqual(new Set([0]))
       expect(till.reasons()).toEqual([])

@@ -214,6 +214,16 @@ test("a dish that was sold from keeps its stock and takes head office's new pric
   })
 })
 
+test('a dish that head office takes off sale goes off here, though it was sold from', async () => {
+  const { office, db, sync, row } = await tillAndOffice()
+  const id = office.add('dish', { name: '米饭', price: 2, stock: 10, status: 1 })
+  await sync.pull()
+  db.exec('UPDATE dishes SET stock = 9')
+  office.change(id, { status: 0 })
+  await sync.pull()
+  expect(row('SELECT stock, status FROM dishes')).toEqual({ stock: 9, status: 0 })
+})
+
 test('a price typed here survives the overlap and the echo of the last push', async () => {
   const { office, db, sync, row } = await tillAndOffice()
   const id = office.add('dish', { name: '米饭', price: 2, categoryId: 1 })

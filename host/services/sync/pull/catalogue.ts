@@ -30,7 +30,7 @@ import {
 
 /* Menu and marketing rules. A row that comes from head office has its cloud id as its local id. */
 
-const LOCAL_AUTHORITY_FIELDS = ['stock', 'stock_enabled', 'status']
+const LOCAL_AUTHORITY_FIELDS = ['stock', 'stock_enabled']
 
 const without = (fields: Row, columns: string[]): Row =>
   Object.fromEntries(Object.entries(fields).filter(([column]) => !columns.includes(column)))
@@ -188,7 +188,13 @@ export const dishes = applier((target, sent) => {
   const asSent = whenPresent(sent.data, target.columns)
   let id = row?.id
   if (row && !isClean(row)) {
-    const fields = without(whenPresent(change.data, target.columns), LOCAL_AUTHORITY_FIELDS)
+    const { status } = target.db.prepare('SELECT status FROM dishes WHERE id = ?').get(row.id)!
+    // Of a dish unknown since the start only an "off" can be taken for the store's.
+    const isStatusOwn = !same(agreed.lastOf(target.table, row.id)?.status ?? 1, status)
+    const fields = without(whenPresent(change.data, target.columns), [
+      ...LOCAL_AUTHORITY_FIELDS,
+      ...(isStatusOwn ? ['status'] : []),
+    ])
     const news = agreed.newsIn(target.table, row.id, fields, asSent)
     updateRow(target, row, { ...news, ...mapping(change) })
   } else id = write(target, change, row)

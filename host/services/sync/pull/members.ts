@@ -1,5 +1,5 @@
 import type { Id } from '@/common/id'
-import type { Connection } from '@/host/db/connection'
+import type { Connection, Row } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import type { Fields } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
@@ -47,6 +47,8 @@ export const FUNDS_FIELDS = [
   'visit_count',
 ]
 
+const hasFunds = (member: Row) => FUNDS_FIELDS.some((name) => Number(member[name]))
+
 const MEMBER_FIELDS = [...ARCHIVE_FIELDS, ...FUNDS_FIELDS]
 
 const BIZ_COLS = [
@@ -90,16 +92,27 @@ function applyMember(target: Target, change: Change): boolean {
     run.overtaken.push({ row, change })
     return true
   }
+  let isBlank = false
   if (row && !isClean(row) && !run.isRestoring && isNews(row, version)) {
     const { agreed, config } = run.engine
-    // The till's own totals go up next, over those of the other till.
-    if (agreed.isChangedElsewhere(table, row.id, funds) ?? !config.unseenPush)
-      noteLostChange(target.db, row.id, memberWith(target.db, row.id), funds)
+    const own = memberWith(target.db, row.id)
+    const isForeign = agreed.isChangedElsewhere(table, own, funds, config.unseenPush !== '')
+    if (isForeign && (hasFunds(own) || hasFunds(funds))) {
+      // Whoever was registered at both tills may have paid in at the other alone.
+      isBlank = row.server_id === null && !hasFunds(own)
+      // Else the till's own totals go up next, over those of the other till.
+      const [kept, lost] = isBlank ? [funds, own] : [own, funds]
+      noteLostChange(target.db, row.id, kept, lost)
+    }
   }
   if (row) {
     const fields = isClean(row)
       ? { ...archive, ...funds, ...syncedMark(change) }
-      : { ...run.engine.agreed.newsIn(table, row.id, archive), ...mapping(change) }
+      : {
+          ...run.engine.agreed.newsIn(table, row.id, archive),
+          ...(isBlank && funds),
+          ...mapping(change),
+        }
     updateRow(target, row, fields)
   }
   const id =

@@ -1,5 +1,10 @@
 import { isRecord } from '@/common/json'
-import { isTypeOf, TYPE_TO_TABLE_PULL, type PushedType } from '@/host/services/sync/dataTypes'
+import {
+  isTypeOf,
+  TYPE_TO_TABLE_PULL,
+  TYPE_TO_TABLE_PUSH,
+  type PushedType,
+} from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { textOf } from '@/host/services/sync/fields'
 import { storeQuery, watchAccount } from '@/host/services/sync/signIn'
@@ -41,8 +46,9 @@ async function post(engine: Engine, part: Collected, token: string): Promise<Out
       [...part].map(([type, sent]) => [type, sent.map(({ frame }) => frame)]),
     ),
   }
-  for (const { row } of part.get('member') ?? [])
-    if (row) engine.agreed.rememberSent('members', row.id!, row)
+  for (const type of ['member', 'dish'] as const)
+    for (const { row } of part.get(type) ?? [])
+      if (row) engine.agreed.rememberSent(TYPE_TO_TABLE_PUSH[type], row.id!, row)
   const path = `/api/sync/push?${storeQuery(config)}`
   let isRepeated = false
   const onRetry = () => void (isRepeated = true)

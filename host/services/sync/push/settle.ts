@@ -3,7 +3,7 @@ import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
-import { same } from '@/host/services/sync/agreedFields'
+import { differs } from '@/host/services/sync/agreedFields'
 import {
   isTypeOf,
   TYPE_TO_TABLE_PULL,
@@ -70,6 +70,34 @@ function namedBy(conflicts: Conflict[], sent: Outgoing[]): Outgoing[] {
 
 const isOutdated = (conflict: Conflict) => !isRefusal(conflict) && hasId(conflict)
 
+/** By these fields a newer row up there is told from one that this till sent. */
+const TELLING: Partial<Record<PushedType, string[]>> = {
+  member: FUNDS_FIELDS,
+  dish: ['name', 'price', 'status'],
+}
+
+const heldFields = (conflict: Conflict, columns: string[]) =>
+  whenPresent(convertKeys(readRecord(conflict.serverData), camelToSnake), columns)
+
+function isFromElsewhere(
+  { db, agreed }: Engine,
+  type: PushedType,
+  conflict: Conflict,
+  sent: Outgoing[],
+  { isBehind, isRepeated }: Doubt,
+): boolean {
+  const telling = TELLING[type]
+  if (!telling) return false
+  const table = TYPE_TO_TABLE_PUSH[type]
+  const held = heldFields(conflict, telling)
+  return namedBy([conflict], sent).some(({ row }) => {
+    const own = row && db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(row.id)
+    if (!own) return false
+    if (!isRepeated) agreed.takeBack(table, own.id as Id)
+    return agreed.isChangedElsewhere(table, own, held, isBehind)
+  })
+}
+
 /**
  * While no pull has followed the last push, the newer row up there may be the very one that this
  * till sent. It decides nothing then: the till's goes again, as the next version.
@@ -89,19 +117,15 @@ function noteLostMembers(
   { db, agreed, journal }: Engine,
   conflict: Conflict,
   sent: Outgoing[],
-  { isBehind, isRepeated }: Doubt,
+  isForeign: boolean,
 ): void {
-  const served = convertKeys(readRecord(conflict.serverData), camelToSnake)
-  const held = whenPresent(served, FUNDS_FIELDS)
+  const held = heldFields(conflict, FUNDS_FIELDS)
   for (const { row } of namedBy([conflict], sent)) {
     const id = row!.id as Id
     const own = db.prepare('SELECT * FROM members WHERE id = ?').get(id)
     if (!own) continue
-    const differs = Object.entries(held).some(([name, value]) => !same(own[name], value))
-    if (!isRepeated) agreed.takeBack('members', id)
-    const isForeign = agreed.isChangedElsewhere('members', id, held) ?? (differs || !isBehind)
     const isOverruled = own.local_modified === 0
-    if (isForeign || (isOverruled && differs)) {
+    if (isForeign || (isOverruled && differs(own, held))) {
       const [kept, lost] = isOverruled ? [held, own] : [own, held]
       noteLostChange(db, id, kept, lost)
       journal.markToldBetter('member', wordsOf(conflict))
@@ -120,10 +144,14 @@ function settleRows(
 ): void {
   const { db, agreed } = engine
   const { inDoubt, isBehind } = doubt
+  const newer = conflicts.filter(isOutdated)
+  const foreign = newer.filter((each) => isFromElsewhere(engine, type, each, sent, doubt))
   const table = TYPE_TO_TABLE_PUSH[type]
   const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
-  const outdated =
-    isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? conflicts.filter(isOutdated) : []
+  const echoes = newer.filter((each) => !foreign.includes(each))
+  // A dish keeps its stock: the next pull adds what is new up there, and only then it gets through.
+  const again = type === 'dish' ? newer : echoes
+  const outdated = isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? again : []
   const refused = namedBy([...refusals, ...outdated], sent)
   const named = namedBy(conflicts, sent)
   const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
@@ -138,15 +166,18 @@ function settleRows(
       unmark(db, SYNCED, heads, delivered)
       // A refused head takes all its lines along when it goes again.
       if (lines) unmark(db, SYNCED, lines, [...delivered, ...refused])
-      for (const conflict of outdated) takeVersion(db, table, conflict, sent)
+      for (const conflict of outdated)
+        if (echoes.includes(conflict)) takeVersion(db, table, conflict, sent)
       if (forGood.length > 0) park(engine, type, forGood, namedBy(forGood, sent))
       unmark(db, DIRTY, heads, kept)
       if (lines) unmark(db, DIRTY, lines, kept)
     }),
   )
   if (type === 'member')
-    for (const conflict of conflicts.filter(isOutdated))
-      orLog('记录会员冲突失败:', () => noteLostMembers(engine, conflict, sent, doubt))
+    for (const conflict of newer)
+      orLog('记录会员冲突失败:', () =>
+        noteLostMembers(engine, conflict, sent, foreign.includes(conflict)),
+      )
   if (type !== 'dish' && type !== 'member') return
   for (const { row } of delivered.filter((each) => !named.includes(each))) {
     if (row) agreed.remember(table, row.id!, row)
