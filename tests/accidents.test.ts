@@ -14,7 +14,7 @@ const { click, due, findButton, goTo, press, query, run, says, scan, touchTwice 
 
 beforeAll(async () => {
   app = await startApplication()
-  await app.page.setViewport({ width: 1366, height: 700 })
+  await app.page.setViewport({ width: 1366, height: 700, hasTouch: true })
   await addStaff(app.page)
   await run(`INSERT INTO dishes (id, name, price) VALUES (901, '牛肉面', 100), (902, '可乐', 6)`)
 })
@@ -100,6 +100,17 @@ describe('at the till', () => {
     await due('90.00')
   })
 
+  test('a finger on the text of a line presses none of the buttons below it', async () => {
+    for (const text of ['strong', '.price', '.subtotal']) {
+      const line = await app.page.waitForSelector(`.line ${text}`)
+      const { x, y } = await line!.clickablePoint()
+      await app.page.touchscreen.tap(x, y)
+      await settled()
+      await findButton('交接班')
+      await due('100.00')
+    }
+  })
+
   test('a swipe does not leave the page', async () => {
     const session = await app.page.createCDPSession()
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', x?: number) =>
@@ -159,7 +170,7 @@ describe('a tap hits nothing that a warning has moved under the finger', () => {
     await says('以下 1 单菜品')
     const { x, y } = await (await findButton('结账')).clickablePoint()
     // Between two of the smaller buttons that come there, a finger hits none.
-    const tapThere = () => app.page.mouse.click(x + 20, y + 5)
+    const tapThere = () => app.page.mouse.click(x - 20, y + 5)
     await warn(false)
     await tapThere()
     await settled()

@@ -8,7 +8,7 @@ export function parseQuantityInput(input: unknown, isWeighed: boolean): number |
   const product = /^(\d+)\s*[*xX×]\s*(\d+)$/.exec(text)
   if (product) return within(Number(product[1]) * Number(product[2]), 1)
   if (!isWeighed) return within(Number.parseInt(text, 10), 1)
-  return /^\d+(\.\d{1,3})?$/.test(text) ? within(Number(text), 0.001) : null
+  return /^(\d+|\d*\.\d{1,3})$/.test(text) ? within(Number(text), 0.001) : null
 }
 
 /** Reads a typed amount of money; NaN when it is none. */

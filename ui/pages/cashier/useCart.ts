@@ -246,8 +246,9 @@ export function useCart(
         takeOff: canTakeOffDish,
         give: hasPermission('gift_dish'),
       })
-    if (refusal) refuse(refusal)
-    else onEdited()
+    if (refusal) return refuse(refusal)
+    onEdited()
+    return true
   }
 
   const increaseLineQuantity = (index: number) =>
