@@ -278,6 +278,20 @@ test('a code whose customer still has to confirm is asked after', async () => {
   expect([gateway.orders.get('P2')!.status, paid.length]).toEqual(['closed', 1])
 })
 
+test('what is paid after the last round is booked, and not closed', async () => {
+  gateway.charge = { needQuery: true }
+  const query = vi.spyOn(paymentGateway, 'queryOrder')
+  await scan()
+  await wait(19.9)
+  query.mockImplementationOnce(async (orderNo) => {
+    gateway.set(orderNo, 'success')
+    return { success: true, data: { orderNo, status: 'pending' } }
+  })
+  const close = vi.spyOn(paymentGateway, 'closeOrder')
+  await wait(2)
+  expect([paid.length, close.mock.calls]).toEqual([1, []])
+})
+
 test('a silent line keeps the cashier for no more than 90 seconds', async () => {
   gateway.charge = { needQuery: true }
   gateway.silent = true

@@ -301,6 +301,14 @@ test('a balance counts as it is now, and gives way to cash that is typed', async
   expect([payMethod.value, change.value]).toEqual(['cash', 31.5])
 })
 
+test('a balance that was spent elsewhere meanwhile is refused, and shown as it is then', async () => {
+  const { ready, balance, submitCheckout } = open({ memberInfo: member })
+  await ready
+  db.exec('UPDATE members SET balance = 20')
+  await submitCheckout()
+  await vi.waitFor(() => expect(balance.value).toBe(20))
+})
+
 test('a member who was deleted meanwhile can pay in cash, but not from the balance', async () => {
   const { payMethod, submitCheckout } = open({ memberInfo: member })
   db.exec('DELETE FROM members')

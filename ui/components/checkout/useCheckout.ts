@@ -253,6 +253,7 @@ export function useCheckout(request: CheckoutRequest, onDone: (orderNo: string) 
       // Any other failure keeps the number: an answer that was lost may be that of a sale that stands.
       if (messageOf(error) === orderNoTaken) newOrderNo = generateOrderNo()
       failWithError('结账失败：', error)
+      if (account) void rereadAccount(dbQuery, account)
     } finally {
       submitting.value = false
     }
