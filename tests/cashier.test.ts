@@ -80,7 +80,7 @@ test('no key changes or stores the cart under a question, a dialog or the checko
 
   await keyboard.press('F6')
   await app.page.waitForSelector('[aria-label="设置折扣"]')
-  await keyboard.press('F12')
+  for (const name of ['F12', 'F5', 'F2'] as const) await keyboard.press(name)
   await keyboard.press('Escape')
   await uncovered()
 
@@ -143,6 +143,55 @@ test('the checkout key counts at once after an order is taken back', async () =>
     dialog.dispatchEvent(new KeyboardEvent('keydown', { key: 'F10', bubbles: true }))
   })
   await findButton('确认结账 (28.00元)')
+})
+
+test('an order whose list was closed again is not taken back by a late answer', async () => {
+  await order('牛肉面')
+  await app.page.keyboard.press('F4')
+  await says('挂单成功')
+  await press('取单')
+  const take = await findButton('取单', '.el-table__row')
+  await take.evaluate((button) => {
+    button.click()
+    button.closest('.el-dialog')!.querySelector<HTMLElement>('.el-dialog__headerbtn')!.click()
+  })
+  await uncovered()
+  await order('可乐')
+  await due('6.00')
+})
+
+test('a weight begins with its point, and one that cannot be read is not charged as a whole', async () => {
+  await run('UPDATE dishes SET is_weight = 1 WHERE id = 901')
+  onTestFinished(() => run('UPDATE dishes SET is_weight = 0'))
+  await openEmptyTill(app.page, '店长')
+  await press('外带')
+  await order('牛肉面')
+  const weigh = async (weight: string) => {
+    await app.page.locator('input[aria-label="数量"]').click()
+    await app.page.keyboard.type(weight)
+  }
+  await weigh('1.2355')
+  await app.page.keyboard.press('F10')
+  await press('结账')
+  await says('请输入有效数量（称重菜支持小数，如 0.5）')
+  await app.page.waitForSelector('[data-fault] input:focus')
+  await weigh('.635')
+  await press('结账')
+  await findButton('确认结账 (17.78元)')
+})
+
+test('Enter takes a dish as it was chosen, its last topping included', async () => {
+  await run(
+    `UPDATE dishes SET spec_mode = 'multi' WHERE id = 902`,
+    `INSERT INTO dish_spec_groups (id, dish_id, group_name, allow_multi) VALUES (901, 902, '加料', 1)`,
+    `INSERT INTO dish_spec_items (group_id, item_name, price_diff) VALUES (901, '柠檬', 2)`,
+  )
+  onTestFinished(() => run(`UPDATE dishes SET spec_mode = 'single'`))
+  await openEmptyTill(app.page, '店长')
+  await order('可乐')
+  await press('柠檬 +¥2.00')
+  await app.page.keyboard.press('Enter')
+  await due('8.00')
 })
 
 test('an order is paid as it was placed, and says what it is while it lies in the cart', async () => {
@@ -325,4 +374,20 @@ test('a search that finds many members shows them a page at a time, by name', as
   await press('选择此会员')
   await uncovered()
   await says('王29')
+})
+
+test('a member who registers at the till gets nothing that was typed for the guest before', async () => {
+  const register = async (searched: string) => {
+    await fill(app.page, '输入姓名或手机号', searched)
+    await press('搜索')
+    await press('快速注册')
+    return (await app.page.waitForSelector('[aria-label="快速注册会员"]'))!
+  }
+  await app.page.keyboard.press('F9')
+  await register('13912345678')
+  await fill(app.page, '请输入姓名', '李四')
+  await press('取消')
+  const form = await register('赵六')
+  const typed = await form.$$eval('input', (fields) => fields.map(({ value }) => value))
+  expect(typed).toEqual(['', ''])
 })

@@ -66,12 +66,17 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
 
   await unplug()
   await eventually(() => display.isClosed(), 'the window to close')
+  await till.click('.card')
+  await till.due('68.50')
   expect(await page.evaluate(() => window.mensaro.customerScreen.getConfig())).toMatchObject({
     config: { enabled: true },
   })
   await plugIn()
   const returned = await pageAt('/customer-display/')
   await onScreen(() => returned).says('欢迎光临')
+  await till.press('清空')
+  await till.click('.card')
+  await onScreen(() => returned).says('¥68.50')
 })
 
 test('a light display is readable, also after a reload, and outlives the main window', async () => {

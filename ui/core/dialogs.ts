@@ -52,6 +52,23 @@ export async function showNotice(
   await ElMessageBox.alert(message, title, options).catch(() => {})
 }
 
+/** The dialogs and questions that stand before the page; one that fades away has been answered. */
+export const openLayers = (): Element[] =>
+  [...document.querySelectorAll('.el-overlay:not([class*="-leave-active"])')].filter((layer) =>
+    layer.checkVisibility(),
+  )
+
+/** Marks the page under a dialog: a selector that looks for one slows each change of the page. */
+export function markCoveredPage(): void {
+  const mark = async () => {
+    await nextTick()
+    document.body.classList.toggle('covered', openLayers().length > 0)
+  }
+  for (const change of ['trapped', 'released']) {
+    document.addEventListener(`focus-trap.focus-after-${change}`, mark, true)
+  }
+}
+
 /**
  * Lets every dialog open with the cursor in the field, or on the button, that its template marks
  * with `autofocus`; the browser itself heeds that mark only once in a page's life.

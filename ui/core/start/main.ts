@@ -5,7 +5,7 @@ import 'element-plus/dist/index.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { RouterView } from 'vue-router'
-import { focusMarkedFields } from '@/ui/core/dialogs'
+import { focusMarkedFields, markCoveredPage } from '@/ui/core/dialogs'
 import { onHostEvent } from '@/ui/core/events'
 import { forgetMissingImages } from '@/ui/core/images'
 import { createLogger } from '@/ui/core/log'
@@ -34,6 +34,7 @@ try {
   // corner is free of what comes next: dialogs stand in the middle, totals and buttons to the right.
   Object.assign(messageConfig, { grouping: true, placement: 'bottom-left', duration: 4000 })
   focusMarkedFields()
+  markCoveredPage()
   stopAccidents()
   selectOnFocus()
   acceptChineseStops()
