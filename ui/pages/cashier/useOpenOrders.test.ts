@@ -514,12 +514,6 @@ describe('a held dish that was merged into an order that was placed', () => {
     ['as it is', () => {}, []],
     ['after a change of its quantity', changeQuantity, []],
     [
-      'after others were added at the table',
-      () =>
-        submitAddDishes({}, stored()[0].order_no, [dishLine({ id: 0, name: '汤', price: 9 })], []),
-      ['汤'],
-    ],
-    [
       'after others were added to the held order',
       async () => {
         await takeBack()
@@ -536,6 +530,14 @@ describe('a held dish that was merged into an order that was placed', () => {
     expect(orders.canPlaceOrder.value).toBe(true)
     await orders.placeOrder()
     await vi.waitFor(() => expect(kitchen).toEqual(['鱼']))
+    await takeBack()
+    expect(orders.canPlaceOrder.value).toBe(false)
+  })
+
+  test('is ordered with what is added at the table', async () => {
+    const soup = dishLine({ id: 0, name: '汤', price: 9 })
+    await submitAddDishes({}, stored()[0].order_no, [soup], [])
+    await vi.waitFor(() => expect(kitchen).toEqual(['鱼,汤']))
     await takeBack()
     expect(orders.canPlaceOrder.value).toBe(false)
   })
