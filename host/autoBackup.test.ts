@@ -120,9 +120,16 @@ function place(files: [name: string, age: number, good?: 'good'][]): void {
   }
 }
 
+/** Where there are no more than these, a clean-up deletes none. */
+const lastSeven = Array.from({ length: 7 }, (_, index): [string, number] => [
+  `A_daily_0.${index}.db`,
+  index / 10,
+])
+
 test('a clean-up on request deletes by age, then by number, and only automatic backups', async () => {
-  updateConfig({ ...config, maxBackups: 2 })
+  updateConfig({ ...config, maxBackups: 9 })
   place([
+    ...lastSeven,
     ['A_daily_1.db', 1],
     ['A_weekly_2.sql', 2],
     ['A_auto_3.db', 3],
@@ -132,12 +139,12 @@ test('a clean-up on request deletes by age, then by number, and only automatic b
     ['A_daily_60.txt', 60],
   ])
   expect(channels['autoBackup:getStats']().data).toMatchObject({
-    totalCount: 6,
-    totalSize: '6.00',
-    dailyCount: 2,
+    totalCount: 13,
+    totalSize: '13.00',
+    dailyCount: 9,
     weeklyCount: 1,
     manualCount: 2,
-    latestBackup: { fileName: 'A_daily_1.db', size: '1.00' },
+    latestBackup: { fileName: 'A_daily_0.0.db', size: '1.00' },
   })
   expect(await channels['autoBackup:cleanup']()).toEqual({
     success: true,
@@ -146,6 +153,7 @@ test('a clean-up on request deletes by age, then by number, and only automatic b
   })
   expect(readdirSync(folder).sort()).toEqual(
     [
+      ...lastSeven.map(([name]) => name),
       'A_daily_1.db',
       'A_daily_60.txt',
       'A_manual_40.db',
@@ -156,17 +164,13 @@ test('a clean-up on request deletes by age, then by number, and only automatic b
 })
 
 test('a limit that is no number deletes nothing, and the other one still holds', async () => {
-  const files: [string, number][] = [
-    ['A_daily_1.db', 1],
-    ['A_daily_31.db', 31],
-  ]
-  place(files)
+  place([...lastSeven, ['A_daily_8.db', 8], ['A_daily_31.db', 31]])
   updateConfig({ ...config, retentionDays: null, maxBackups: Number.NaN })
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 0 })
   updateConfig({ ...config, maxBackups: null })
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
   updateConfig({ ...config, retentionDays: null, maxBackups: 0 })
-  expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
+  expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 8 })
 })
 
 test('a clean-up leaves the last seven backups that are in order, also under a wrong clock', async () => {

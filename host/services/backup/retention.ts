@@ -79,8 +79,10 @@ async function lastSoundBackups(count: number): Promise<string[]> {
 
 export async function cleanupOldBackups(retentionDays: number | null, maxBackups: number | null) {
   try {
-    const surplus = surplusBackups(retentionDays, maxBackups)
-    const left = automaticBackups().length - surplus.length
+    const count = automaticBackups().length
+    // Reading seven large files, only to find that they have to stay, would take a minute.
+    const surplus = count > LEAST_LEFT ? surplusBackups(retentionDays, maxBackups) : []
+    const left = count - surplus.length
     // All were sound when they were written, and reading seven large ones keeps the disk busy.
     const sound = surplus.length ? await lastSoundBackups(left < LEAST_LEFT ? LEAST_LEFT : 1) : []
     const deleted = deleteBackups(surplus.filter(({ filePath }) => !sound.includes(filePath)))
@@ -91,14 +93,9 @@ export async function cleanupOldBackups(retentionDays: number | null, maxBackups
   }
 }
 
-/** Looks at no file where none would go, as at each start of a store with weekly backups only. */
 export async function cleanUpByItself(): Promise<void> {
   const { retentionDays, maxBackups } = getConfig()
-  try {
-    if (automaticBackups().length > LEAST_LEFT) await cleanupOldBackups(retentionDays, maxBackups)
-  } catch (error) {
-    log.error('清理备份失败:', error)
-  }
+  await cleanupOldBackups(retentionDays, maxBackups)
 }
 
 export function getBackupStats() {
