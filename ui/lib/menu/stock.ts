@@ -32,15 +32,20 @@ export function stockAfter(stock: number, kind: Adjustment, quantity: number): n
   return roundQuantity(kind === 'add' ? stock + quantity : Math.max(0, stock - quantity))
 }
 
-/** Reads the trail from its end: a best seller's whole one takes too long. */
-const bookedSinceSql = `(SELECT TOTAL(adjust_amount) FROM stock_adjustments
+/**
+ * A stock that was set by hand since the count is the newer word. Reads the trail from its end: a
+ * best seller's whole one takes too long.
+ */
+const countedSql = `(SELECT CASE WHEN TOTAL(adjust_type = 'set') THEN ${quantitySql('stock')}
+    ELSE MAX(0, ROUND(? + TOTAL(adjust_amount), 3)) END
+  FROM stock_adjustments
   WHERE +dish_id = dishes.id AND adjust_type <> 'check' AND created_at > ?)`
 
 const stockAfterSql = {
   add: quantitySql('stock', '+ ?'),
   reduce: `MAX(0, ${quantitySql('stock', '- ?')})`,
   set: 'ROUND(?, 3)',
-  check: `MAX(0, ROUND(? + ${bookedSinceSql}, 3))`,
+  check: countedSql,
 }
 
 /** The trail row and the update. Both start from the dish row, which a sale may have changed. */

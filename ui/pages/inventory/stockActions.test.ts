@@ -64,15 +64,17 @@ test('a count sets the dishes that differ, and leaves the others to their sales'
   ])
 })
 
-test('dishes that are sold between their count and its completion stay sold', async () => {
+test('dishes that are sold or set between their count and its completion stay so', async () => {
   const { count, completeStockCheck } = await openCount()
-  await count(2, 5, 19)
+  await count(2, 4, 19)
   const fish = `9007199254740993, '鱼', 'sale', 20`
+  db.exec('UPDATE dishes SET stock = 4 WHERE id = 2')
   db.exec(`INSERT INTO stock_adjustments
       (dish_id, dish_name, adjust_type, before_stock, adjust_amount, after_stock, created_at)
-    VALUES (${fish}, -4, 16, '2000-01-01'), (${fish}, -5, 15, '9999-01-01')`)
+    VALUES (${fish}, -4, 16, '2000-01-01'), (${fish}, -5, 15, '9999-01-01'),
+      (2, '饭', 'set', 5, -1, 4, '9999-01-01')`)
   expect(await completeStockCheck()).toBe(true)
-  expect(stocks()).toEqual([2, 5, 14])
+  expect(stocks()).toEqual([2, 4, 14])
 })
 
 test('a remark is kept when its field is left, while the count is open', async () => {
