@@ -1,5 +1,6 @@
 import { messageOf } from '@/common/error'
 import { fail, succeed } from '@/ui/core/actions'
+import { useBusy } from '@/ui/core/busy'
 import { removeUnusedImages, selectTableIcon } from '@/ui/core/images'
 import type { TableFields } from '@/ui/lib/tables/tableSetup'
 
@@ -13,7 +14,7 @@ export function useTableIcon(fields: TableFields) {
     fields.custom_icon = path
   }
 
-  async function pick() {
+  const [pick, picking] = useBusy(async () => {
     const picked = await selectTableIcon().catch((error) => ({
       success: false as const,
       error: messageOf(error),
@@ -24,7 +25,12 @@ export function useTableIcon(fields: TableFields) {
     } else if ('error' in picked) {
       fail('图标上传失败：', picked.error)
     }
-  }
+  })
 
-  return { pick, remove: () => replace(null), close: () => removeUnusedImages(shown.splice(0)) }
+  return {
+    pick,
+    picking,
+    remove: () => replace(null),
+    close: () => removeUnusedImages(shown.splice(0)),
+  }
 }
