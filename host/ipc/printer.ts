@@ -72,8 +72,8 @@ function scanNetwork(request: SweepRequest) {
 
 const printPage = (request: PagePrintRequest, timeoutSec: number) =>
   answer('打印失败', () => {
-    // It may be the test of a printer that somebody has just set up anew.
-    if (!request?.isNext) forgetPapers()
+    // All but labels may be the test of a printer that somebody has just set up anew.
+    if (request?.isNext === undefined) forgetPapers()
     return printHtmlWindow({ ...request, timeoutSec })
   })
 
