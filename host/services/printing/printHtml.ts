@@ -86,7 +86,8 @@ async function refuseUnreadyPrinter(printerName: string): Promise<void> {
   }
   if (status & paused)
     throw new Error(`打印机「${printerName}」已暂停，请在系统的打印机设置中恢复后重试`)
-  if (status & offline) throw new Error(`打印机「${printerName}」脱机，请检查电源和连接后重试`)
+  if (status & offline)
+    throw new Error(`打印机「${printerName}」脱机，请检查电源、连接和纸张后重试`)
 }
 
 /** Prints a page on a printer of the system; every failure is an answer. */
