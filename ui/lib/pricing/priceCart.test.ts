@@ -535,6 +535,16 @@ test('an open order that loses a dish loses its share of what it was told, and c
   }
   expect(dueFor(55, dishes, rules)).toBe(145)
   expect(dueFor(55, dishes.slice(1), rules)).toBe(145)
+
+  // With a dearer one in its place, the rate and the full reduction rule each other out.
+  const fullReduceActivities = [
+    reduction({ condition_amount: 300, reduce_amount: 12 }),
+    reduction({ condition_amount: 100, reduce_amount: 10, stackable: 1 }),
+  ]
+  const order = { ...cart, discountRate: 9 }
+  const cartItems = [...dishes.slice(1), line({ id: 240, price: 240 })]
+  const swapped = { ...order, cartItems, told: { reduction: 30, order } }
+  expect(price(swapped, { fullReduceActivities }).finalAmount).toBe(360)
 })
 
 test('costs the same in whatever order the dishes were taken', () => {

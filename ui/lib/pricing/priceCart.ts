@@ -373,7 +373,7 @@ export function keepReduction(
   const other = Math.max(0, told - (isOther ? had.orderDiscountAmount : had.discountAmount))
   const [keptWhole, keptOther] = [roundTo(whole * share), roundTo(other * share)]
   // Fewer dishes bring no rate that was ruled out before, and more of them none that is now.
-  const [first, second] = left < had.originalAmount ? [had, has] : [has, had]
+  const [first, second] = has.originalAmount < had.originalAmount ? [had, has] : [has, had]
   const { stackable = 0 } = first.matchedFullReduce ?? second.matchedFullReduce ?? {}
   const { total } = stackReductions({
     orderDiscount: has.orderDiscountAmount,
