@@ -14,9 +14,12 @@ test('tables pushed together stay where they are; one under another waits beside
   ])
 })
 
-test('a new table never takes the place of one that staff know there', () => {
+test.each([
+  ['a new table never takes', '2026-03-02 12:00:00'],
+  ['one that was never laid out does not take', '2026-02-28 12:00:00'],
+])('%s the place of one that staff know there', (_, created_at) => {
   const known = { ...table(110, 105), created_at: '2026-03-01 12:00:00' }
-  const fresh = { ...table(100, 100), created_at: '2026-03-02 12:00:00' }
+  const fresh = { ...table(100, 100), created_at }
   const [first, second] = placeCards([fresh, known])
   expect([first.table, second.table]).toEqual([known, fresh])
   expect(first).toMatchObject({ x: 110, y: 105 })

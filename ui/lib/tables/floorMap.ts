@@ -1,5 +1,6 @@
 import { FLOOR, toBox, type Offset } from './layout'
 import type { Table } from './table'
+import { MARGIN } from './tableSetup'
 
 /** The diameter of a table on the map. */
 export const CARD = 80
@@ -18,7 +19,10 @@ export const boundsOf = (cards: Card[]) => ({
 })
 
 const byPlace = (a: Card, b: Card) => a.y - b.y || a.x - b.x
-const byAge = (a: Card, b: Card) =>
+/** One that was never laid out may be older than a table that was. */
+const isUnplaced = ({ x, y }: Card) => Number(x === MARGIN && y === MARGIN)
+const byClaim = (a: Card, b: Card) =>
+  isUnplaced(a) - isUnplaced(b) ||
   (a.table.created_at ?? '').localeCompare(b.table.created_at ?? '')
 
 /**
@@ -30,7 +34,7 @@ export function placeCards(tables: Table[]): Card[] {
   const placed: Card[] = []
   const waiting: Table[] = []
   const cards = tables.map((table) => ({ ...toBox(table), table }))
-  for (const card of cards.sort(byPlace).sort(byAge)) {
+  for (const card of cards.sort(byPlace).sort(byClaim)) {
     const isHidden =
       card.y + Math.min(CARD, card.height) > FLOOR.height ||
       placed.some(({ x, y }) => Math.hypot(x - card.x, y - card.y) < CARD / 2)

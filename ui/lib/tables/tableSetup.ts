@@ -33,7 +33,8 @@ export const tableFields = (table: Partial<Table> = { capacity: 4 }) => ({
 
 export type TableFields = ReturnType<typeof tableFields>
 
-const MARGIN = 100
+/** The corner in which a new table lies until it is laid out. */
+export const MARGIN = 100
 
 export const addTable = (fields: TableFields): GuardedStatement =>
   insertInto('tables', { ...tableFields(fields), position_x: MARGIN, position_y: MARGIN })
