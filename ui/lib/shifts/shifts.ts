@@ -188,6 +188,7 @@ const recordedAfter = ({ lastOrder, lastPayment }: LastRows): Scope => ({
 /**
  * Found only when the clock was set back: a payment of the shift was recorded outside its time, or
  * one from before within it. What a payment says of its own time may be old for good reasons.
+ * Without its limit, SQLite would reckon the shift's times anew for each payment.
  */
 const readLastRows = (query: QueryRows, shift: Shift, now: string) =>
   readRow<LastRows>(
@@ -196,7 +197,7 @@ const readLastRows = (query: QueryRows, shift: Shift, now: string) =>
      FROM (SELECT datetime(created_at, 'utc') AS start, datetime(?, 'utc') AS now,
                   stats_data ->> 'lastOrder' AS lastOrder,
                   stats_data ->> 'lastPayment' AS lastPayment
-           FROM shift_records WHERE id = ?)
+           FROM shift_records WHERE id = ? LIMIT 1)
      WHERE EXISTS (SELECT 1 FROM payment_transactions WHERE id > lastPayment
                    AND +created_at NOT BETWEEN start AND now)
         OR EXISTS (SELECT 1 FROM payment_transactions WHERE +id <= lastPayment
