@@ -106,6 +106,19 @@ test('a dead page that was left alone lives again when the application is starte
   await app.page.waitForSelector('input[placeholder^="请输入用户名"]')
 })
 
+test('the last sales stay in their log when the store’s file is gone, also without backups', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-'))
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 10 }))
+  mkdirSync(join(dataDir, 'database'))
+  const log = join(dataDir, 'database', 'mensaro.db-wal')
+  writeFileSync(log, 'sales')
+
+  const { exited, output } = startHost({ dataDir })
+  expect(await exited).toBe(1)
+  expect(output()).toContain('也没有找到备份')
+  expect(readFileSync(log, 'utf8')).toBe('sales')
+})
+
 test('the host survives a failure that nobody awaited, and ends after one that escaped', async () => {
   const failures = `
     process.on('SIGUSR1', () => void Promise.reject('没人等'))

@@ -7,9 +7,14 @@ import { userDataDir } from '@/shell/paths'
 import { getBackupDir } from './files'
 import { lastBackup } from './retention'
 
+const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size
+
 /** SQLite would begin an empty store in an emptied file, and delete the log with its last sales. */
 export function refuseEmptiedStore(): void {
-  if (statSync(getDbPath(), { throwIfNoEntry: false })?.size !== 0 || !lastBackup()) return
+  const file = getDbPath()
+  const size = sizeOf(file)
+  // No start that was cut off leaves a log beside an empty file, or beside none.
+  if (size || !(sizeOf(`${file}-wal`) || (size === 0 && lastBackup()))) return
   throw Object.assign(new Error('数据库文件是空的'), { code: 'SQLITE_NOTADB' })
 }
 
