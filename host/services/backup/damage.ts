@@ -28,11 +28,11 @@ function describeWayOut(): string {
 
   return `营业数据文件已损坏，无法打开，但可以用备份恢复。请先用手机拍下这些步骤：
 
-1. 打开文件夹 ${userDataDir()}，把其中的文件夹 database 改名为 database-old，不要删除。
+1. 打开文件夹 ${userDataDir()}，把其中的文件夹 database 改名为 database-old（已有同名文件夹时另取名字），不要删除。
 2. 再打开本软件。它会显示账号 admin 的初始密码，请用它登录，并按提示修改密码。
 3. 进入“系统设置”→“高级设置”→“数据管理”，点击“恢复数据库”，输入刚才的新密码，选择最近的备份（${formatSlashDateTime(backup.modified)}）：
 ${backup.fileName}
-所有备份都在文件夹 ${getBackupDir()} 中。
+所有备份都在文件夹 ${getBackupDir()} 中。如果提示文件无效，请选更早的一个。
 4. 恢复后软件会退出。再打开它，用原来的账号和密码登录。`
 }
 
