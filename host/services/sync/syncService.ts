@@ -36,6 +36,8 @@ export class SyncService implements Engine {
   private stopped = false
   private cycleInFlight = false
   private running: Promise<PushResult> | undefined
+  /** Whether every push that no pull has followed is from this run, and so can be told from others. */
+  private knowsPushes = false
   /** What did not get through the last time. */
   private readonly failing = new Set<'pull' | 'push'>()
 
@@ -175,10 +177,15 @@ export class SyncService implements Engine {
     return orLog('查找新会员失败:', () => this.db.prepare(sql).get() !== undefined)
   }
 
-  /** A restored till hears first what head office holds, and so does one with a new member. */
+  /**
+   * A restored till hears first what head office holds. So does one with a new member, and one that
+   * was started again before it had heard of its last push: its members would lose to that.
+   */
   private async pushAfterNews(dataTypes: string[]): Promise<PushResult> {
-    const { restoredFrom } = this.config
-    const isNeeded = restoredFrom || (dataTypes.includes('member') && this.hasNewMember())
+    const { restoredFrom, unseenPush } = this.config
+    this.knowsPushes ||= !unseenPush
+    const isNeeded =
+      restoredFrom || (dataTypes.includes('member') && (!this.knowsPushes || this.hasNewMember()))
     const news = isNeeded ? await this.pull() : undefined
     if (news?.success === false) {
       if (restoredFrom) return news

@@ -222,6 +222,22 @@ test('one recharge after another loses nothing, also on a bad line', async () =>
   expect(first.row('SELECT balance FROM members')).toEqual({ balance: 430 })
 })
 
+test('what is paid in after a lost answer and a restart stays', async () => {
+  const { office, tills, synchronise } = await tillsWithMember()
+  const [first] = tills
+  recharge(first, 10)
+  office.rules.trouble = ({ name }) => ({ drop: true, carriedOut: name === 'push' })
+  await synchronise(first)
+  const restarted = openTill(office, openConnection(first.db.serialize()))
+  recharge(restarted, 50)
+  office.rules.trouble = () => ({ drop: true })
+  await synchronise(restarted)
+  office.rules.trouble = undefined
+  await synchronise(restarted, restarted)
+  expect(restarted.row('SELECT balance FROM members')).toEqual({ balance: 160 })
+  expect(office.rows('member').map(({ data }) => data.balance)).toEqual([160])
+})
+
 const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
 
 test.each([1, 2, 3])(
