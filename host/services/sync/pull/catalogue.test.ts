@@ -101,8 +101,8 @@ test("head office's small ids meet none of the store's own rows", async () => {
   const { db, pullRows, pushed, rows, isUpToDate } = await tillAndOffice()
   db.exec(`
     INSERT INTO dishes (id, name, price, category_id) VALUES (1, '鱼', 1, 1), (2, '面', 1, 2);
-    INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids) VALUES
-      ('凉菜八折', 0.8, 'category', '[2]')`)
+    INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids, server_id) VALUES
+      ('凉菜八折', 0.8, 'category', '[2]', NULL), ('火锅八折', 0.8, 'category', '[2]', 2)`)
   await pullRows({
     category: [
       { id: 1, name: '热菜' },
@@ -122,8 +122,12 @@ test("head office's small ids meet none of the store's own rows", async () => {
     { name: '鱼', category: '热菜' },
   ])
   expect(
-    rows('SELECT c.name FROM time_discounts JOIN dish_categories c ON c.id = scope_ids ->> 0'),
-  ).toEqual([{ name: '凉菜' }])
+    rows(`SELECT t.name, c.name AS category
+      FROM time_discounts t JOIN dish_categories c ON c.id = scope_ids ->> 0 ORDER BY t.id`),
+  ).toEqual([
+    { name: '凉菜八折', category: '凉菜' },
+    { name: '火锅八折', category: '火锅' },
+  ])
   expect(rows('SELECT name FROM dishes JOIN dish_spec_groups ON dish_id = dishes.id')).toEqual([
     { name: '虾' },
   ])

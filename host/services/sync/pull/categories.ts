@@ -16,14 +16,16 @@ const rulesForCategories = [
   ...scopedByType.map((table) => ({ table, list: 'scope_ids', only: "scope_type = 'category'" })),
 ]
 
-function replaceCategory(db: Connection, from: Id, to: Id): void {
+function replaceCategory(db: Connection, from: Id, to: Id, whoseRules = 'TRUE'): void {
   for (const table of ['dishes', 'combo_packages'])
     db.prepare(`UPDATE ${table} SET category_id = ?, ${PASS_THROUGH} WHERE category_id = ?`).run(
       to,
       from,
     )
   for (const { table, list, only } of rulesForCategories) {
-    const rules = db.prepare(`SELECT id, ${list} AS ids FROM ${table} WHERE ${only}`).all()
+    const rules = db
+      .prepare(`SELECT id, ${list} AS ids FROM ${table} WHERE ${only} AND ${whoseRules}`)
+      .all()
     for (const { id, ids } of rules) {
       const named = readList(ids).map(String)
       if (!named.includes(String(from))) continue
@@ -45,7 +47,7 @@ function makeRoom(db: Connection, id: Id): void {
       `INSERT INTO dish_categories (${columns}) SELECT ${columns} FROM dish_categories WHERE id = ?`,
     )
     .run(id)
-  replaceCategory(db, id, moved.lastInsertRowid)
+  replaceCategory(db, id, moved.lastInsertRowid, 'server_id IS NULL')
 }
 
 export const categories = applier((target, change) => {
