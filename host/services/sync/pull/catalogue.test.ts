@@ -84,17 +84,20 @@ test('only an "off" that was set here outlasts that of head office', async () =>
   expect(await followed()).toEqual([0, 0])
 })
 
-test('a gift that was exchanged here is not in stock again', async () => {
+test('a gift that was exchanged here is in stock again only when head office has more', async () => {
   const { db, pullRows, row } = await tillAndOffice()
-  const gift = { id: BIG, name: '杯子', type: 'gift', stock: 1, exchangedCount: 0 }
-  await pullRows({ points_exchange_item: [{ ...gift, pointsRequired: 10 }] })
+  const gift = { id: BIG, name: '杯子', type: 'gift', pointsRequired: 10 }
+  const stockAfter = async (stock: number, exchangedCount: number) => {
+    await pullRows({ points_exchange_item: [{ ...gift, stock, exchangedCount }] })
+    return row('SELECT stock FROM points_exchange_items').stock
+  }
+  await stockAfter(1, 0)
   db.exec('UPDATE points_exchange_items SET stock = 0, exchanged_count = 1, local_modified = -1')
-  await pullRows({ points_exchange_item: [{ ...gift, pointsRequired: 20 }] })
-  expect(row('SELECT points_required, stock, exchanged_count FROM points_exchange_items')).toEqual({
-    points_required: 20,
-    stock: 0,
-    exchanged_count: 1,
-  })
+  expect(await stockAfter(1, 0)).toBe(0)
+  expect(await stockAfter(0, 1)).toBe(0)
+  expect(await stockAfter(5, 1)).toBe(5)
+  expect(await stockAfter(-1, 1)).toBe(-1)
+  expect(await stockAfter(3, 1)).toBe(3)
 })
 
 test("head office's small ids meet none of the store's own rows", async () => {

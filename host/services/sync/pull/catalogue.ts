@@ -79,11 +79,19 @@ export function writeKnown(target: Target, change: Change): void {
 
 export const generic = applier(writeKnown)
 
-/** What members have exchanged here is not known up there. */
+/** Head office may not have counted yet what members have exchanged here. */
 export const exchangeItems = applier((target, change) => {
-  const known = findKnown(target, change)
-  const data = { ...change.data, ...(known && { stock: null, exchanged_count: null }) }
-  write(target, { ...change, data }, known)
+  const { db, table } = target
+  const { data } = change
+  const row = findKnown(target, change)
+  const limited = `SELECT exchanged_count FROM ${table} WHERE id = ? AND stock <> -1`
+  const own = row && db.prepare(limited).get(row.id)
+  if (!own || data.stock == null || Number(data.stock) === -1)
+    return void write(target, change, row)
+  const counted = Number(data.exchanged_count ?? 0)
+  const exchanged_count = Math.max(counted, Number(own.exchanged_count))
+  const stock = Math.max(0, Number(data.stock) + counted - exchanged_count)
+  write(target, { ...change, data: { ...data, stock, exchanged_count } }, row)
 })
 
 /**
