@@ -78,12 +78,15 @@ test('a pay code is asked for again when the scan box has lost its cursor', asyn
 })
 
 test('a pay code that was scanned beside the scan box does not count as paid', async () => {
-  await till.scan(payCode)
-  await till.says('扫码未收款')
-  await till.key('Enter')
-  await till.says('请确认顾客是否已完成支付')
-  await till.press('取消')
-  await till.findButton('确认结账 (68.50元)')
+  for (const method of ['微信', '现金']) {
+    await till.press(method)
+    await till.scan(payCode)
+    await till.says('扫码未收款')
+    await till.key('Enter')
+    await till.says('请确认顾客是否已完成支付')
+    await till.press('取消')
+    await till.findButton('确认结账 (68.50元)')
+  }
 })
 
 test('a sale by a pay code is booked in the code’s channel once the guest has confirmed', async () => {
