@@ -249,7 +249,7 @@ test('the on-screen keyboard leaves the field in sight that it is opened for', a
   await press('取消')
 })
 
-test('the checkout of details that were closed does not open over the next table', async () => {
+test('a checkout that comes late opens neither over the next table nor over the next dialog', async () => {
   await run(
     ...[4, 5].flatMap((id) => [
       `INSERT INTO orders (order_no, table_id, status, final_amount, order_time)
@@ -262,15 +262,23 @@ test('the checkout of details that were closed does not open over the next table
   await app.page.evaluate(() => window.mensaro.table.notifyChanged())
   await tapTable('A04 使用中')
   await findButton('结账')
-  process.kill(app.pid, 'SIGSTOP')
-  try {
+  const whileHeldUp = async (work: () => Promise<void>) => {
+    process.kill(app.pid, 'SIGSTOP')
+    await work().finally(() => process.kill(app.pid, 'SIGCONT'))
+  }
+  await whileHeldUp(async () => {
     await press('结账')
     await press('关闭')
     await click('[aria-label="A05 使用中"]')
-  } finally {
-    process.kill(app.pid, 'SIGCONT')
-  }
+  })
   await says('桌台 A05 - 订单详情')
+  await findButton('增菜')
+  await whileHeldUp(async () => {
+    await press('结账')
+    await press('增菜')
+  })
+  await says('已选菜品（0）')
+  await press('取消')
   await press('结账')
   await says('桌台\nA05')
   await press('取消')
