@@ -150,8 +150,8 @@ function settleRows(
   const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
   const echoes = newer.filter((each) => !foreign.includes(each))
   // A dish keeps its stock: the next pull adds what is new up there, and only then it gets through.
-  const again = type === 'dish' ? newer : echoes
-  const outdated = isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? again : []
+  const again = isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? echoes : []
+  const outdated = type === 'dish' ? newer : again
   const refused = namedBy([...refusals, ...outdated], sent)
   const named = namedBy(conflicts, sent)
   const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
