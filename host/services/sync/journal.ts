@@ -54,8 +54,11 @@ export class Journal {
     this.sendToRenderer('sync:progress', { stage, current, total, message })
   }
 
-  begin(direction: Direction): void {
-    this.lastFailures = this.lastFailures.filter((entry) => entry.direction !== direction)
+  /** One of a few `types` alone says nothing of the rows of others that were refused. */
+  begin(direction: Direction, types?: string[]): void {
+    this.lastFailures = this.lastFailures.filter(
+      (entry) => entry.direction !== direction || (types && !types.includes(entry.dataType)),
+    )
   }
 
   recordFailure(
@@ -91,7 +94,8 @@ export class Journal {
   failed(direction: Direction, error: unknown) {
     const message = messageOf(error)
     log.error(direction === 'pull' ? '拉取失败:' : '推送失败:', message)
-    this.recordFailure(direction, '-', 0, message)
+    if (!this.failuresOf(direction).some(({ reason }) => reason === message))
+      this.recordFailure(direction, '-', 0, message)
     this.writeSyncLog({ direction, status: 'failed', message })
     this.sendToRenderer('sync:failed', { direction, message })
     return { success: false as const, message }

@@ -101,9 +101,9 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
     settled.push(outcome)
   }
 
-  engine.unexplainedPushes = settled.some(({ inDoubt }) => inDoubt)
-    ? engine.unexplainedPushes + 1
-    : 0
+  if (settled.some(({ inDoubt }) => inDoubt)) engine.unexplainedPushes++
+  else if ([...engine.refused.values()].every(({ length }) => length === 0))
+    engine.unexplainedPushes = 0
   if (settled.every(({ refusal }) => refusal)) throw new Error(settled[0].refusal)
   for (const { refusal } of settled) if (refusal) journal.recordFailure('push', '-', 1, refusal)
   const sumOf = (count: 'successCount' | 'failCount') =>

@@ -46,7 +46,8 @@ async function exchange(engine: Engine, types: PushedType[]): Promise<PushResult
 /** Sends the store's changes in one request. Whatever fails, no row keeps its mark. */
 export async function doPush(engine: Engine, dataTypes: string[]): Promise<PushResult> {
   const types = dataTypes.filter((type) => isTypeOf(TYPE_TO_TABLE_PUSH, type))
-  engine.journal.begin('push')
+  // The tables go alone after each change at them.
+  engine.journal.begin('push', types.includes('order') ? undefined : types)
   try {
     const reply = await exchange(engine, types)
     dequeuePending(engine.db, dataTypes)

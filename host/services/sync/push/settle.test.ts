@@ -79,6 +79,9 @@ test.each([
   office.rules.trouble = ({ text }) => (text.includes('"N77"') ? { body } : undefined)
   for (let cycle = 0; cycle < 4; cycle++) {
     await sync.push()
+    // The tables go alone after each change at them.
+    db.exec(`INSERT INTO tables (number) VALUES (${cycle})`)
+    await sync.push(['table'])
     expect(sync.getStatus().hasFailures).toBe(true)
   }
   expect(rows('SELECT id FROM orders WHERE local_modified <> 0')).toEqual([{ id: 77 }])
