@@ -32,7 +32,7 @@ function describeWayOut(): string {
 2. 再打开本软件。它会显示账号 admin 的初始密码，请用它登录，并按提示修改密码。
 3. 进入“系统设置”→“高级设置”→“数据管理”，点击“恢复数据库”，输入刚才的新密码，选择最近的备份（${formatSlashDateTime(backup.modified)}）：
 ${backup.fileName}
-所有备份都在文件夹 ${getBackupDir()} 中。如果提示文件无效，请选更早的一个。
+所有备份都在文件夹 ${getBackupDir()} 中。如果这个备份无法恢复，请选更早的一个。
 4. 恢复后软件会退出。再打开它，用原来的账号和密码登录。`
 }
 
