@@ -38,6 +38,8 @@ type Stage = 'auth' | 'pull' | 'collect' | 'push' | 'retry' | 'done'
 export class Journal {
   mainWindow: AppWindow | undefined
   lastFailures: SyncFailure[] = []
+  /** The types of a push that sends only a few: what fails in it is told as theirs. */
+  private few: string[] | undefined
 
   constructor(private readonly getDb: () => Connection) {}
 
@@ -56,9 +58,9 @@ export class Journal {
 
   /** One of a few `types` alone says nothing of the rows of others that were refused. */
   begin(direction: Direction, types?: string[]): void {
-    this.lastFailures = this.lastFailures.filter(
-      (entry) => entry.direction !== direction || (types && !types.includes(entry.dataType)),
-    )
+    if (direction === 'push') this.few = types
+    const former = this.failuresOf(direction)
+    this.lastFailures = this.lastFailures.filter((entry) => !former.includes(entry))
   }
 
   recordFailure(
@@ -69,7 +71,8 @@ export class Journal {
     needsNobody = false,
   ): void {
     const mark = needsNobody && ({ needsNobody } as const)
-    this.lastFailures.push({ direction, dataType: dataType || '-', count, reason, ...mark })
+    if (!dataType || dataType === '-') dataType = (direction === 'push' && this.few?.[0]) || '-'
+    this.lastFailures.push({ direction, dataType, count, reason, ...mark })
   }
 
   markToldBetter(dataType: string, reason: string): void {
@@ -80,7 +83,10 @@ export class Journal {
   }
 
   failuresOf(direction: Direction): SyncFailure[] {
-    return this.lastFailures.filter((entry) => entry.direction === direction)
+    const types = direction === 'push' && this.few
+    return this.lastFailures.filter(
+      (entry) => entry.direction === direction && (!types || types.includes(entry.dataType)),
+    )
   }
 
   /** A pull or push has run to its end. */
@@ -94,7 +100,7 @@ export class Journal {
   failed(direction: Direction, error: unknown) {
     const message = messageOf(error)
     log.error(direction === 'pull' ? '拉取失败:' : '推送失败:', message)
-    if (!this.failuresOf(direction).some(({ reason }) => reason === message))
+    if (!this.lastFailures.some((each) => each.direction === direction && each.reason === message))
       this.recordFailure(direction, '-', 0, message)
     this.writeSyncLog({ direction, status: 'failed', message })
     this.sendToRenderer('sync:failed', { direction, message })

@@ -161,3 +161,16 @@ test.each([
     )
   },
 )
+
+test('what failed in a push of tables alone is told once, and over when they have got through', async () => {
+  const { office, db, sync } = await tillAndOffice()
+  db.exec('INSERT INTO tables (number) VALUES (1)')
+  const refused = { body: { code: 200, data: { failCount: 1 } } }
+  for (const trouble of [{ status: 401 }, refused, refused]) {
+    office.plan('push', trouble)
+    await sync.push(['table'])
+    expect(sync.getFailures()).toHaveLength(1)
+  }
+  await sync.push(['table'])
+  expect(sync.getStatus()).toMatchObject({ isFailing: false, hasFailures: false })
+})
