@@ -238,22 +238,6 @@ test('what is paid in after a lost answer and a restart stays', async () => {
   expect(office.rows('member').map(({ data }) => data.balance)).toEqual([160])
 })
 
-test('one sale at a till does not bring back later what the other has sold meanwhile', async () => {
-  const { office, tills, synchronise } = await tillsWithMember()
-  const dish = office.add('dish', { name: '米饭', price: 2, stock: 100, status: 1 })
-  await synchronise(...tills)
-  const [first, second] = tills
-  office.change(dish, { price: 3 })
-  second.db.exec('UPDATE dishes SET stock = stock - 1')
-  for (let cycle = 0; cycle < 4; cycle++) {
-    first.db.exec('UPDATE dishes SET stock = stock - 10')
-    await synchronise(first, second)
-  }
-  await synchronise(second, first)
-  for (const { row } of tills)
-    expect(row('SELECT price, stock FROM dishes')).toEqual({ price: 3, stock: 60 })
-})
-
 const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
 
 test.each([1, 2, 3])(

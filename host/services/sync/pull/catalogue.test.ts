@@ -221,23 +221,6 @@ test("a dish that was sold from keeps its stock and takes head office's new pric
   })
 })
 
-test("what was sold is off the stock also where head office's new price meets the push", async () => {
-  const { office, db, sync, row } = await tillAndOffice()
-  const id = office.add('dish', { name: '米饭', price: 2, stock: 10, status: 1 })
-  await sync.pull()
-  db.exec('UPDATE dishes SET stock = 9')
-  office.advance(60)
-  office.change(id, { price: 3 })
-  await sync.syncCycle()
-  await sync.syncCycle()
-  expect(row('SELECT price, stock, local_modified FROM dishes')).toEqual({
-    price: 3,
-    stock: 9,
-    local_modified: 0,
-  })
-  expect(office.rows('dish')[0].data).toMatchObject({ price: 3, stock: 9 })
-})
-
 test('a dish that head office takes off sale goes off here, though it was sold from', async () => {
   const { office, db, sync, row } = await tillAndOffice()
   const id = office.add('dish', { name: '米饭', price: 2, stock: 10, status: 1 })

@@ -79,15 +79,6 @@ const TELLING: Partial<Record<PushedType, string[]>> = {
 const heldFields = (conflict: Conflict, columns: string[]) =>
   whenPresent(convertKeys(readRecord(conflict.serverData), camelToSnake), columns)
 
-/**
- * Where only the stock differs, another till has sold of the dish too. It may do so in every cycle,
- * and this till's count would get through hours later, without all that was sold there.
- */
-const differsBeyondStock = (conflict: Conflict, sent: Outgoing[]): boolean =>
-  namedBy([conflict], sent).some(
-    ({ row }) => row && differs(row, heldFields(conflict, TELLING.dish!)),
-  )
-
 function isFromElsewhere(
   { db, agreed }: Engine,
   type: PushedType,
@@ -158,10 +149,9 @@ function settleRows(
   const table = TYPE_TO_TABLE_PUSH[type]
   const refusals = conflicts.filter((each) => isRefusal(each) && hasId(each))
   const echoes = newer.filter((each) => !foreign.includes(each))
-  const again = isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? echoes : []
   // A dish keeps its stock: the next pull adds what is new up there, and only then it gets through.
-  const isKept = (each: Conflict) => isBehind || differsBeyondStock(each, sent)
-  const outdated = type === 'dish' ? newer.filter(isKept) : again
+  const again = type === 'dish' ? newer : echoes
+  const outdated = isBehind && isTypeOf(TYPE_TO_TABLE_PULL, type) ? again : []
   const refused = namedBy([...refusals, ...outdated], sent)
   const named = namedBy(conflicts, sent)
   const delivered = (inDoubt ? named : sent).filter((each) => !refused.includes(each))
