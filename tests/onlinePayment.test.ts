@@ -87,6 +87,15 @@ test('a pay code that was scanned beside the scan box does not count as paid', a
     await till.press('取消')
     await till.findButton('确认结账 (68.50元)')
   }
+  await till.press('取消')
+  await till.press('赠送')
+  await till.due('0.00')
+  await till.key('F10')
+  await till.findButton('确认结账 (0.00元)')
+  await till.scan(payCode)
+  await till.says('扫码未收款')
+  await till.key('Enter')
+  await till.says('结账成功')
 })
 
 test('a sale by a pay code is booked in the code’s channel once the guest has confirmed', async () => {
