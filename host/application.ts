@@ -50,7 +50,7 @@ async function initialize(server: Server): Promise<void> {
   migrateDishDetailImages(database.getDb())
   debugLog('[Init] Image storage initialized')
   void initAutoLaunch().then(({ message }) => debugLog('[Init] Auto launch initialized:', message))
-  debugLog('[Init] Auto backup initialized:', initAutoBackup().message)
+  debugLog('[Init] Auto backup initialized:', initAutoBackup(database.getDb()).message)
   await createWindow()
   started = true
   startIsOver()

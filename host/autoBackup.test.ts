@@ -31,7 +31,7 @@ beforeEach(() => {
   store = openTestStore()
   folder = join(store.dataDir, 'backups')
   mkdirSync(folder)
-  initAutoBackup()
+  initAutoBackup(store.db)
 })
 afterEach(() => {
   stopAutoBackup()
@@ -76,17 +76,17 @@ const save = (key: string, value: string | null) =>
     )
     .run(key, value)
 
-test('settings are kept; missing ones read as their defaults, and broken numbers as none', () => {
+test('settings are kept; missing ones read as their defaults, and broken numbers as none', async () => {
   expect(getConfig()).toMatchObject({ enabled: false, dailyEnabled: true, maxBackups: 100 })
-  expect(updateConfig(config)).toEqual({ success: true, config })
-  expect(initAutoBackup().message).toBe('自动备份已启动')
+  expect(updateConfig(store.db, config)).toEqual({ success: true, config })
+  expect(initAutoBackup(store.db).message).toBe('自动备份已启动')
   expect(getConfig()).toEqual(config)
 
   save('auto_backup_enabled', '1')
   save('auto_backup_weekly_day', null)
   save('auto_backup_retention_days', ' 7.5天')
   save('auto_backup_max_count', 'many')
-  expect(initAutoBackup().message).toBe('自动备份未启用')
+  expect(initAutoBackup(store.db).message).toBe('自动备份未启用')
   expect(getConfig()).toEqual({
     ...config,
     enabled: false,
@@ -96,16 +96,21 @@ test('settings are kept; missing ones read as their defaults, and broken numbers
   })
 
   store.db.exec('PRAGMA query_only = ON')
-  expect(updateConfig(config)).toEqual({ success: false, error: '保存配置失败' })
+  expect(updateConfig(store.db, config)).toEqual({ success: false, error: '保存配置失败' })
   expect(getConfig().enabled).toBe(false)
+  // A call that lacks the settings is told so, and stores nothing.
+  expect(await channels['autoBackup:updateConfig'](undefined as never)).toMatchObject({
+    success: false,
+    error: expect.stringContaining('undefined'),
+  })
 })
 
 test('a time that was cleared is the default, at once and after a restart', () => {
   const defaultTimes = { dailyTime: '02:00', weeklyTime: '03:00' }
-  expect(updateConfig({ ...config, dailyTime: null, weeklyTime: null }).config).toMatchObject(
-    defaultTimes,
-  )
-  initAutoBackup()
+  expect(
+    updateConfig(store.db, { ...config, dailyTime: null, weeklyTime: null }).config,
+  ).toMatchObject(defaultTimes)
+  initAutoBackup(store.db)
   expect(getConfig()).toMatchObject(defaultTimes)
 })
 
@@ -127,7 +132,7 @@ const lastSeven = Array.from({ length: 7 }, (_, index): [string, number] => [
 ])
 
 test('a clean-up on request deletes by age, then by number, and only automatic backups', async () => {
-  updateConfig({ ...config, maxBackups: 9 })
+  updateConfig(store.db, { ...config, maxBackups: 9 })
   place([
     ...lastSeven,
     ['A_daily_1.db', 1],
@@ -165,16 +170,16 @@ test('a clean-up on request deletes by age, then by number, and only automatic b
 
 test('a limit that is no number deletes nothing, and the other one still holds', async () => {
   place([...lastSeven, ['A_daily_8.db', 8], ['A_daily_31.db', 31]])
-  updateConfig({ ...config, retentionDays: null, maxBackups: Number.NaN })
+  updateConfig(store.db, { ...config, retentionDays: null, maxBackups: Number.NaN })
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 0 })
-  updateConfig({ ...config, maxBackups: null })
+  updateConfig(store.db, { ...config, maxBackups: null })
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
-  updateConfig({ ...config, retentionDays: null, maxBackups: 0 })
+  updateConfig(store.db, { ...config, retentionDays: null, maxBackups: 0 })
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 8 })
 })
 
 test('a clean-up leaves the last seven backups that are in order, also under a wrong clock', async () => {
-  updateConfig({ ...config, maxBackups: 1 })
+  updateConfig(store.db, { ...config, maxBackups: 1 })
   const good = Array.from({ length: 8 }, (_, index) => `A_daily_${index + 31}.db`)
   place([
     ['A_daily_ahead.db', -1000],
@@ -183,13 +188,13 @@ test('a clean-up leaves the last seven backups that are in order, also under a w
     ...good.map((name, index): [string, number, 'good'] => [name, index + 31, 'good']),
   ])
   writeFileSync(join(folder, 'A_daily_0.db'), '')
-  initAutoBackup()
+  initAutoBackup(store.db)
   await vi.waitFor(() => expect(existsSync(join(folder, good[7]))).toBe(false), 30_000)
   expect(readdirSync(folder).sort()).toEqual(['A_daily_0.db', ...good.slice(0, 7)])
 })
 
 test('a run that was due while the PC was off is made up for at the next start, once', async () => {
-  updateConfig({ ...config, weeklyEnabled: true, weeklyDay: 6 })
+  updateConfig(store.db, { ...config, weeklyEnabled: true, weeklyDay: 6 })
   const startOn = async (day: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 0, day, 10) })
     const before = readdirSync(folder)
@@ -208,7 +213,7 @@ test('a run that was due while the PC was off is made up for at the next start, 
 })
 
 test('a run that failed is told until a backup succeeds, and its copy stays but counts as none', async () => {
-  updateConfig(config)
+  updateConfig(store.db, config)
   store.db.exec('PRAGMA wal_checkpoint(TRUNCATE)')
   const sound = readFileSync(store.db.name)
   const latestBackup = () => channels['autoBackup:getStats']().data?.latestBackup
@@ -229,13 +234,13 @@ test('a run that failed is told until a backup succeeds, and its copy stays but 
 test('the daily run makes a backup, and goes by the settings of that moment afterwards', async () => {
   store.db.exec("UPDATE settings SET value = 'A/B:店' WHERE key = 'store_name'")
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: new Date(2026, 0, 7, 1) })
-  updateConfig(config)
+  updateConfig(store.db, config)
   const made = () => readdirSync(folder).filter((name) => name.endsWith('.db'))
   vi.advanceTimersByTime(HOUR)
   await vi.waitUntil(() => vi.getTimerCount() === 1, 5000)
   expect(made()).toEqual([expect.stringMatching(/^A_B_店_v[\d.]+_daily_20260107_020000_\d+\.db$/)])
   vi.advanceTimersByTime(DAY - HOUR)
   expect(vi.getTimerCount()).toBe(1)
-  updateConfig({ ...config, enabled: false })
+  updateConfig(store.db, { ...config, enabled: false })
   expect(vi.getTimerCount()).toBe(0)
 })

@@ -5,7 +5,8 @@ import { messageOf } from '@/common/error'
 import { megabytes } from '@/common/fileSize'
 import { DAY_MS, formatSlashDateTime, weekdayNames } from '@/common/time'
 import type { Reply } from './bridge/reply'
-import { backup, getDbPath } from './db'
+import { backup, getDb, getDbPath } from './db'
+import type { Connection } from './db/connection'
 import { getConfig, loadConfigFromDb, log, saveConfigToDb } from './services/backup/autoConfig'
 import { endFailure, noteFailure } from './services/backup/failure'
 import { getSystemInfo, newBackupPath } from './services/backup/files'
@@ -16,6 +17,7 @@ export { getConfig } from './services/backup/autoConfig'
 export { BACKUP_TYPES, cleanupOldBackups, getBackupStats } from './services/backup/retention'
 
 export async function performBackup(
+  db: Connection | null,
   type: string = BACKUP_TYPES.AUTO,
 ): Promise<
   Reply<{ fileName: string; filePath: string; size: string; type: string; time: string }>
@@ -25,7 +27,7 @@ export async function performBackup(
       log.error('数据库文件不存在')
       return { success: false, error: 'DB_NOT_FOUND' }
     }
-    const filePath = newBackupPath(getSystemInfo(), '.db', type)
+    const filePath = newBackupPath(getSystemInfo(db), '.db', type)
     await backup(filePath)
     const stats = statSync(filePath, { throwIfNoEntry: false })
     if (!stats) {
@@ -46,8 +48,8 @@ export async function performBackup(
   }
 }
 
-export async function triggerBackup(type: string = BACKUP_TYPES.MANUAL) {
-  const reply = await performBackup(type)
+export async function triggerBackup(db: Connection | null, type: string = BACKUP_TYPES.MANUAL) {
+  const reply = await performBackup(db, type)
   if (reply.success) await cleanUpByItself()
   return reply
 }
@@ -75,7 +77,7 @@ export const calculateNextRun = (time: string, weekday?: number): number =>
   Math.max(nextRun(time, weekday).getTime() - Date.now(), 60_000)
 
 async function runByItself(type: 'daily' | 'weekly'): Promise<void> {
-  const reply = await performBackup(type)
+  const reply = await performBackup(getDb(), type)
   if (!reply.success) noteFailure(reply.error)
   await cleanUpByItself()
 }
@@ -144,9 +146,9 @@ export async function makeUpOverdueRuns(): Promise<void> {
   }
 }
 
-export function initAutoBackup(): { success: true; message: string } {
+export function initAutoBackup(db: Connection | null): { success: true; message: string } {
   log.info('初始化自动备份系统...')
-  loadConfigFromDb()
+  loadConfigFromDb(db)
   if (!getConfig().enabled) {
     log.info('自动备份未启用')
     return { success: true, message: '自动备份未启用' }
@@ -165,14 +167,17 @@ export function stopAutoBackup(): void {
 type Time = 'dailyTime' | 'weeklyTime'
 
 /** A time that was cleared comes as null, and is the default again. */
-export function updateConfig(changed: Omit<AutoBackupConfig, Time> & Record<Time, string | null>) {
+export function updateConfig(
+  db: Connection | null,
+  changed: Omit<AutoBackupConfig, Time> & Record<Time, string | null>,
+) {
   log.info('更新自动备份配置...')
   const config = {
     ...changed,
     dailyTime: changed.dailyTime ?? defaults.dailyTime,
     weeklyTime: changed.weeklyTime ?? defaults.weeklyTime,
   }
-  if (!saveConfigToDb(config)) return { success: false as const, error: '保存配置失败' }
+  if (!saveConfigToDb(db, config)) return { success: false as const, error: '保存配置失败' }
   stopAutoBackup()
   if (config.enabled) startTimers()
   return { success: true as const, config: getConfig() }

@@ -1,6 +1,7 @@
 import { messageOf } from '@/common/error'
 import { isOpenAtLogin, setOpenAtLogin } from '@/shell/autostart'
 import { appDir, isPackaged } from '@/shell/build'
+import { getDb } from './db'
 import { readSetting } from './db/readSetting'
 
 /** A run that is only tried out, or has its own data, must not start at the next log-in. */
@@ -8,7 +9,7 @@ const isDev = (): boolean => !isPackaged || Boolean(process.env.MENSARO_DATA_DIR
 
 /** The stored choice; a store that never chose starts at log-in. */
 export function readChoice(): boolean {
-  const stored = readSetting('auto_launch')
+  const stored = readSetting(getDb(), 'auto_launch')
   if (stored === undefined) {
     console.log('[AutoLaunch] 数据库中无配置，使用默认值: true')
     return true

@@ -5,6 +5,7 @@ import type { GuardedStatement, QueryRows, SqlParams } from '@/common/sql'
 import { close, init } from '@/host/db'
 import { openConnection, type Connection } from '@/host/db/connection'
 import { runMigrationsOn } from '@/host/db/migrations'
+import { ensureTillNotes } from '@/host/db/tillNotes'
 import { runGuarded } from '@/host/db/transaction'
 
 process.env.MENSARO_ADMIN_PASSWORD ??= 'admin-for-tests'
@@ -18,6 +19,7 @@ function migratedBytes(): Buffer {
     console.log = () => {}
     try {
       runMigrationsOn(db)
+      ensureTillNotes(db)
     } finally {
       console.log = log
     }

@@ -11,6 +11,7 @@ import { runMigrationsOn } from './migrations'
 import { hasTable } from './migrations/helpers'
 import { copyDatabase, quickCheck } from './snapshot'
 import { ensureSpeedIndexes } from './speedIndexes'
+import { ensureTillNotes } from './tillNotes'
 import { runGuarded } from './transaction'
 
 export { runMigrationsOn }
@@ -32,12 +33,12 @@ function opened(): Connection {
 /** The store's one connection; there is none before `init`, and a closed one after `close`. */
 export const getDb = (): Connection => db!
 
-/** Opens the store's database and brings its schema up to date; runs once per process. */
 let wasCutOff = false
 
 /** Whether the run before this one broke off: a store that is closed in order leaves no log behind. */
 export const isAfterCut = (): boolean => wasCutOff
 
+/** Opens the store's database and brings its schema up to date; runs once per process. */
 export function init(): Connection {
   try {
     const path = getDbPath()
@@ -51,6 +52,7 @@ export function init(): Connection {
     // Shown now, because the first migration holds the database's lock.
     if (isNew) initialAdminPassword()
     runMigrationsOn(db)
+    ensureTillNotes(db)
     ensureSpeedIndexes(db)
     // The file's size is shown as the store's, so a new one must not lie all in the write-ahead log.
     if (isNew) db.pragma('wal_checkpoint(PASSIVE)')

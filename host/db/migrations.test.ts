@@ -5,6 +5,7 @@ import { openConnection, type Connection } from './connection'
 import { plainDigest } from './initialPasswords'
 import { runMigrationsOn } from './migrations'
 import { migrations } from './migrations/all'
+import { ensureTillNotes } from './tillNotes'
 
 for (const method of ['log', 'warn', 'error'] as const) {
   vi.spyOn(console, method).mockImplementation(() => {})
@@ -58,7 +59,8 @@ test('a store of any earlier point in the chain ends with the schema of a new on
   migrations.forEach(([name], i) => {
     expect(runMigrationsOn(db, migrations.slice(0, i + 1)).executed).toEqual([name])
   })
-  expect(runMigrationsOn(db)).toEqual({ total: migrations.length, executed: [] })
+  expect(runMigrationsOn(db)).toEqual({ total: 66, executed: [] })
+  ensureTillNotes(db)
   expect(schemaOf(db)).toEqual(schemaOf(migratedDatabase()))
 })
 
@@ -134,6 +136,7 @@ test('a database of the earlier schema line ends with the same schema', () => {
       VALUES (1, 'A1', 1, 32, 2, 1, '2024-05-01 12:00:00', 7)`)
 
   expect(runMigrationsOn(db).executed).toHaveLength(migrations.length - 1)
+  ensureTillNotes(db)
   expect(
     rows(db, 'SELECT order_no, serving_status, created_at, till, quantity FROM order_items'),
   ).toEqual([['A1', 1, '2024-05-01 12:00:00', 7, 2]])
@@ -206,7 +209,10 @@ const history = {
     INSERT INTO stock_adjustments
         (dish_id, dish_name, adjust_type, before_stock, adjust_amount, after_stock, reason)
       VALUES (1, '牛肉', 'sale', 5, -2.5, 2.5, '销售-订单N1')`,
-  '069_orders_was_placed': `
+}
+
+/** What it had written before it noted which orders were placed. */
+const heldOrders = `
     INSERT INTO orders (id, order_no, status, customer_no) VALUES
       (21, 'held', 'pending', NULL), (22, 'called', 'pending', 'A001'), (23, 'cooked', 'pending', ''),
       (24, 'served', 'pending', NULL), (25, 'awaited', 'pending', NULL);
@@ -214,8 +220,7 @@ const history = {
       VALUES (21, 21, 'held', 1, 1, 0, 0), (23, 23, 'cooked', 1, 1, 1, 0),
         (24, 24, 'served', 1, 1, 0, 1), (25, 25, 'awaited', 1, 1, 0, 0);
     INSERT INTO unfinished_work (kind, key, begun_at) VALUES ('kitchen_dish', '25', '');
-    UPDATE orders SET local_modified = -1, sync_status = 'synced' WHERE id > 20`,
-}
+    UPDATE orders SET local_modified = -1, sync_status = 'synced' WHERE id > 20`
 
 const oldStore = openConnection(':memory:')
 
@@ -226,6 +231,9 @@ beforeAll(() => {
     oldStore.exec(written)
   }
   runMigrationsOn(oldStore)
+  ensureTillNotes(oldStore)
+  oldStore.exec(`ALTER TABLE orders DROP COLUMN was_placed; ${heldOrders}`)
+  ensureTillNotes(oldStore)
 })
 afterAll(() => vi.unstubAllEnvs())
 

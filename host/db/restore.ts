@@ -8,6 +8,7 @@ import { loadDump } from './dump'
 import { runMigrationsOn } from './migrations'
 import { hasTable } from './migrations/helpers'
 import { copyDatabase, isSound, quickCheck } from './snapshot'
+import { ensureTillNotes } from './tillNotes'
 
 /*
  * The database that takes the store's place is built beside it, as a draft, and renamed over it
@@ -91,6 +92,7 @@ export async function buildDraft(backup: string, format: BackupFormat): Promise<
     if (!tablesOfEveryStore.every((table) => hasTable(db, table)))
       throw new Error('所选文件不是本系统的备份')
     runMigrationsOn(db)
+    ensureTillNotes(db)
   } finally {
     db.close()
   }

@@ -59,6 +59,16 @@ async function answerRestore<T extends object>(restoreStore: () => Promise<T>) {
   return reply
 }
 
+/** The operation's own reply, or what it failed of. */
+async function answerWithText<T>(label: string, work: () => T) {
+  try {
+    return await work()
+  } catch (error) {
+    console.error(label, error)
+    return { success: false as const, error: messageOf(error), data: undefined }
+  }
+}
+
 function answerList() {
   try {
     return { success: true as const, data: list() }
@@ -80,10 +90,12 @@ export const backupHandlers = {
   'backup:db-info': () => answerWithCode('获取数据库信息', databaseInfo),
 
   'autoBackup:getConfig': () => ({ success: true as const, data: getConfig() }),
-  'autoBackup:updateConfig': updateConfig,
+  'autoBackup:updateConfig': (config: Parameters<typeof updateConfig>[1]) =>
+    answerWithText('更新自动备份配置失败:', () => updateConfig(getDb(), config)),
   'autoBackup:getFailure': getFailure,
   'autoBackup:getStats': getBackupStats,
-  'autoBackup:trigger': (type?: string) => triggerBackup(type),
+  'autoBackup:trigger': (type?: string) =>
+    answerWithText('手动备份失败:', () => triggerBackup(getDb(), type)),
   'autoBackup:cleanup': () => {
     const { retentionDays, maxBackups } = getConfig()
     return cleanupOldBackups(retentionDays, maxBackups)

@@ -1,6 +1,6 @@
 import { defaultAutoBackup as defaults, type AutoBackupConfig } from '@/common/autoBackupConfig'
 import { formatLocalDateTime } from '@/common/time'
-import { getDb } from '@/host/db'
+import type { Connection } from '@/host/db/connection'
 import { readSetting } from '@/host/db/readSetting'
 import { createLogger } from '@/host/utils/log'
 
@@ -29,10 +29,11 @@ function parse(text: string, like: boolean | number | string | null) {
   return Number.isNaN(number) ? null : number
 }
 
-export function loadConfigFromDb(): void {
+export function loadConfigFromDb(db: Connection | null): void {
+  if (!db) return
   try {
     const config = settings.map(([field, key]) => {
-      const value = readSetting(key)
+      const value = readSetting(db, key)
       return [field, value == null ? defaults[field] : parse(value, defaults[field])]
     })
     currentConfig = Object.fromEntries(config) as AutoBackupConfig
@@ -42,9 +43,9 @@ export function loadConfigFromDb(): void {
   }
 }
 
-export function saveConfigToDb(config: AutoBackupConfig): boolean {
+export function saveConfigToDb(db: Connection | null, config: AutoBackupConfig): boolean {
   try {
-    const db = getDb()
+    if (!db) throw new Error('数据库未连接')
     db.transaction(() => {
       const save = db.prepare(`INSERT INTO settings (key, value, updated_at) VALUES (?, ?, ?)
         ON CONFLICT (key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`)

@@ -1,6 +1,8 @@
 import { mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { formatLocalDateTime } from '@/common/time'
+import { getDb } from '@/host/db'
+import type { Connection } from '@/host/db/connection'
 import { readSetting } from '@/host/db/readSetting'
 import { removeDraft } from '@/host/db/restore'
 import { removeUnfinished } from '@/host/utils/writeWhole'
@@ -23,10 +25,13 @@ export async function removeLeftovers(): Promise<void> {
 const inFileName = (text: string) => text.replace(/[<>:"/\\|?*\p{Cc}]/gu, '_')
 
 /** The store's name, fit for file names, and the application's version. */
-export function getSystemInfo(): { storeName: string; version: string } {
+export function getSystemInfo(db: Connection | null = getDb()): {
+  storeName: string
+  version: string
+} {
   let name: string | null | undefined
   try {
-    name = readSetting('store_name')
+    name = db && readSetting(db, 'store_name')
   } catch (error) {
     console.error('获取系统信息失败:', error)
   }

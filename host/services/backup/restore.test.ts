@@ -196,10 +196,12 @@ test('what is no backup is refused before anything happens', async () => {
 test('an older dump is brought up to date', async () => {
   run("DELETE FROM migrations WHERE name = '005_add_print_history'")
   run('DROP TABLE print_history')
+  run('ALTER TABLE order_items DROP COLUMN paid_amount')
   const backup = await backupOf('createSql')
   expect(await channels['backup:restoreSql'](backup)).toMatchObject({ success: true })
   const db = openConnection(getDbPath())
   expect(db.prepare('SELECT COUNT(*) AS n FROM print_history').get()).toEqual({ n: 0 })
+  expect(db.prepare('SELECT COUNT(paid_amount) AS n FROM order_items').get()).toEqual({ n: 0 })
   db.close()
 })
 

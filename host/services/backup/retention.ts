@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { defaultAutoBackup } from '@/common/autoBackupConfig'
 import { messageOf } from '@/common/error'
 import { megabytes } from '@/common/fileSize'
 import { DAY_MS } from '@/common/time'
@@ -77,7 +78,10 @@ async function lastSoundBackups(count: number): Promise<string[]> {
   return sound
 }
 
-export async function cleanupOldBackups(retentionDays: number | null, maxBackups: number | null) {
+export async function cleanupOldBackups(
+  retentionDays: number | null = defaultAutoBackup.retentionDays,
+  maxBackups: number | null = defaultAutoBackup.maxBackups,
+) {
   try {
     const count = automaticBackups().length
     // Reading seven large files, only to find that they have to stay, would take a minute.
