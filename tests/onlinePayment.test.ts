@@ -179,7 +179,7 @@ test('what guests pay during a power cut is told of until somebody closes that',
   const { key, says, query } = onScreen(() => app.page)
   const open = () =>
     query(`SELECT 1 FROM online_payment_orders
-    WHERE platform_order_no = '${orderNo}' AND error_msg IS NULL
+    WHERE platform_order_no = '${orderNo}' AND is_settled = 0
     UNION ALL SELECT 1 FROM unfinished_work WHERE kind = 'pay_code'`)
   await signInAs(app.page, '收银员')
   const payCodeWarning = `付款码收款结果不明：¥68.50，商户订单号：${till.relay.orders.at(-1)!.outTradeNo}`

@@ -159,7 +159,12 @@ test('opening hours are copied between days, and emptied boxes keep their old nu
   await typeOver('[aria-label=银卡会员所需累计消费]', '')
   await press('保存')
   await says('会员设置保存成功')
-  expect((await storedSettings()).member_upgrade_rules).toContain('"required_amount":1000')
+  expect(JSON.parse((await storedSettings()).member_upgrade_rules)).toEqual([
+    { level_id: 1, level_name: '普通会员' },
+    { level_id: 2, level_name: '银卡会员', required_amount: 1000 },
+    { level_id: 3, level_name: '金卡会员' },
+    { level_id: 4, level_name: '钻石会员' },
+  ])
 
   await openTab('数据管理')
   await turn('自动备份')
@@ -220,6 +225,12 @@ test('a name, a fee, a prefix, a QR picture, a hot key and a size show at the ne
   await click('.card ::-p-text(清蒸鲈鱼)')
   await due('70.00')
   expect(await app.page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe('18px')
+  const sizes = await app.page.evaluate(() =>
+    ['--ui-scale', '--ui-font-size-base', '--ui-component-size'].map((name) =>
+      document.documentElement.style.getPropertyValue(name),
+    ),
+  )
+  expect(sizes).toEqual(['1.15', '18px', '50px'])
   await key('F4')
   await key('F10')
   await press('支付宝')

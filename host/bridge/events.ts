@@ -21,8 +21,7 @@ export interface PaymentResult {
 
 /** The one-way channels on which pages can listen, each with its payload. */
 export interface Events {
-  /** What head office has sent may also have changed members and staff. */
-  'dish:changed': 'sync' | void
+  'dish:changed': void
   'table:changed': void
   'print:scanProgress': {
     currentSubnet: number

@@ -106,10 +106,12 @@ test('the clean-up takes only old temporary files', async () => {
   }
   fs.rmdirSync(inData('images', 'layout'))
   expect(await image['image:cleanTemp']()).toEqual({ success: true, deletedCount: 1 })
-  expect((await image['image:getStorageInfo']()).data).toMatchObject({
-    categories: { temp: { fileCount: 1 }, layout: { fileCount: 0, sizeFormatted: '0 B' } },
-    totalFiles: 2,
-    totalSizeFormatted: '1.50 KB',
+  expect(await image['image:getStorageInfo']()).toMatchObject({
+    data: {
+      categories: { temp: { fileCount: 1 }, layout: { fileCount: 0, sizeFormatted: '0 B' } },
+      totalFiles: 2,
+      totalSizeFormatted: '1.50 KB',
+    },
   })
 })
 

@@ -25,7 +25,9 @@ test('records carry level and time once, and keep what errors say', () => {
   console.error('failed:', { error: new Error('disk') }, loop)
 
   const lines = readFileSync(appLogPath(), 'utf8').replace(/\d{4}-\d\d-\d\dT[\d:.]+Z/g, 'TIME')
-  expect(lines).toMatch(/^an earlier run\n\[LOG TIME\] === Application Started === \{.*\}\n/)
+  expect(lines).toMatch(
+    /^an earlier run\n\[LOG TIME\] === Application Started === \{.*"shell":".*\}\n/,
+  )
   expect(lines).toContain('}\n[WARN TIME] [WARN] [TIME] [Backup] late {\n  "minutes": 5\n}\n[ERROR')
   expect(lines).toContain('[ERROR TIME] failed: {\n  "error": {\n    "message": "disk"')
   expect(lines).toMatch(/\[object Object\]\n$/)

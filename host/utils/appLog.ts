@@ -52,6 +52,7 @@ export function startAppLog(): void {
   }
   const facts = {
     version: appVersion,
+    shell: appVersion,
     node: process.versions.node,
     platform: `${process.platform}/${process.arch}`,
     packaged: isPackaged,

@@ -21,7 +21,7 @@ export const noteSql = (key: string) => `IIF(json_valid(extra_data), extra_data 
 /** What guests have paid online in the last days, and neither a sale nor a person has settled. */
 const unbookedSql = `
      FROM online_payment_orders
-     WHERE status = 'success' AND error_msg IS NULL AND created_at >= datetime('now', '-3 days')
+     WHERE status = 'success' AND is_settled = 0 AND created_at >= datetime('now', '-3 days')
        AND order_no NOT IN (
          SELECT ${noteSql('out_trade_no')} FROM payment_transactions
          WHERE pay_time >= datetime('now', 'localtime', '-4 days')
@@ -60,6 +60,6 @@ export const readUnfinishedCharges = async (query: QueryRows): Promise<Charge[]>
   }))
 
 export const settleUnbooked = (outTradeNo: string) => ({
-  sql: `UPDATE online_payment_orders SET error_msg = '收款未入账，已由员工处理' WHERE order_no = ?`,
+  sql: 'UPDATE online_payment_orders SET is_settled = 1 WHERE order_no = ?',
   params: [outTradeNo],
 })

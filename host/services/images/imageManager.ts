@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync, unlinkSync, writeFileSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
+import { messageOf } from '@/common/error'
 import { ImageCategory } from '@/common/imageCategory'
 import { createLogger } from '@/host/utils/log'
 import { isPathSafe } from '@/host/utils/pathGuard'
@@ -20,15 +21,23 @@ export const IMAGE_CATEGORIES = Object.values(ImageCategory)
 
 export const imagesDir = (): string => resolve(userDataDir(), 'images')
 
-/** Never throws: the till sells without its pictures. */
-export function initImageDirs(): void {
+const success = true as const
+
+/** What these functions answer instead of throwing: the till sells without its pictures. */
+export function failed(what: string, error: unknown) {
+  log.warn(`${what}:`, error)
+  return { success: false as const, error: messageOf(error) }
+}
+
+export function initImageDirs() {
   try {
     if (mkdirSync(imagesDir(), { recursive: true })) log.info('创建图片存储目录:', imagesDir())
     for (const category of IMAGE_CATEGORIES)
       mkdirSync(join(imagesDir(), category), { recursive: true })
     log.info('图片存储目录初始化完成')
+    return { success }
   } catch (error) {
-    log.error('初始化失败:', error)
+    return failed('初始化失败', error)
   }
 }
 
@@ -65,38 +74,58 @@ function store(category: ImageCategory, { bytes, extension }: Picture, logLine: 
   return { absolutePath, relativePath, filename, category }
 }
 
-/** Undefined when the user picks no file. */
-export async function selectAndSaveImage(category: ImageCategory = 'temp', title?: string) {
-  checkCategory(category)
-  const { filePaths } = await showOpenDialog({
-    title: title || '选择图片',
-    filters: [{ name: '图片文件', extensions: ALLOWED_EXTS.map((dotted) => dotted.slice(1)) }],
-  })
-  const [source] = filePaths
-  if (!source) return undefined
-  const stored = store(category, pictureFromFile(source), '图片已保存:')
-  return { ...stored, originalName: basename(source) }
+export async function selectAndSaveImage(
+  category: ImageCategory = 'temp',
+  options?: { title?: string },
+) {
+  try {
+    checkCategory(category)
+    const { filePaths } = await showOpenDialog({
+      title: options?.title || '选择图片',
+      filters: [{ name: '图片文件', extensions: ALLOWED_EXTS.map((dotted) => dotted.slice(1)) }],
+    })
+    const [source] = filePaths
+    if (!source) return { success: false as const, canceled: true as const }
+    const stored = store(category, pictureFromFile(source), '图片已保存:')
+    return { success, ...stored, originalName: basename(source) }
+  } catch (error) {
+    return failed('选择图片失败', error)
+  }
 }
 
 export function saveDataURLImage(category: ImageCategory, dataURL: string, prefix = 'detail') {
-  checkCategory(category)
-  if (!/^[\w-]{1,20}$/.test(prefix)) throw new Error(`无效的文件名前缀: ${prefix}`)
-  return store(category, pictureFromDataURL(dataURL), 'dataURL 图片已保存:')
+  try {
+    checkCategory(category)
+    if (!/^[\w-]{1,20}$/.test(prefix)) throw new Error(`无效的文件名前缀: ${prefix}`)
+    const picture = pictureFromDataURL(dataURL)
+    return { success, ...store(category, picture, 'dataURL 图片已保存:') }
+  } catch (error) {
+    return failed('保存 dataURL 图片失败', error)
+  }
 }
 
 export function copyImageToCategory(source: string, category: ImageCategory = 'temp') {
-  if (!existsSync(source)) throw new Error('源文件不存在')
-  checkCategory(category)
-  return store(category, pictureFromFile(source), '图片已复制:')
+  try {
+    if (!existsSync(source)) throw new Error('源文件不存在')
+    checkCategory(category)
+    return { success, ...store(category, pictureFromFile(source), '图片已复制:') }
+  } catch (error) {
+    return failed('复制图片失败', error)
+  }
 }
 
-export function deleteImage(relativePath: string): void {
-  if (!relativePath) throw new Error('路径不能为空')
-  const path = getAbsolutePath(relativePath)
-  if (!path) throw new Error('无效的文件路径')
-  if (!existsSync(path)) throw new Error('文件不存在')
-  unlinkSync(path)
-  log.info('图片已删除:', relativePath)
+export function deleteImage(relativePath: string) {
+  try {
+    if (!relativePath) throw new Error('路径不能为空')
+    const path = getAbsolutePath(relativePath)
+    if (!path) throw new Error('无效的文件路径')
+    if (!existsSync(path)) throw new Error('文件不存在')
+    unlinkSync(path)
+    log.info('图片已删除:', relativePath)
+    return { success }
+  } catch (error) {
+    return failed('删除图片失败', error)
+  }
 }
 
 /** Undefined for a missing file, which is common: a restored backup brings no pictures. */

@@ -5,7 +5,7 @@ import type { Id } from '@/common/id'
 import type { ImageCategory } from '@/common/imageCategory'
 import { DAY_MS } from '@/common/time'
 import type { Connection } from '@/host/db/connection'
-import { IMAGE_CATEGORIES, imagesDir, log, saveDataURLImage } from './imageManager'
+import { failed, IMAGE_CATEGORIES, imagesDir, log, saveDataURLImage } from './imageManager'
 
 async function entriesOf(category: ImageCategory) {
   const folder = join(imagesDir(), category)
@@ -21,18 +21,21 @@ async function entriesOf(category: ImageCategory) {
   )
 }
 
-/** The number of files removed. */
-export async function cleanTempImagesAsync(daysToKeep = 7): Promise<number> {
-  if (!Number.isFinite(daysToKeep) || daysToKeep < 0) throw new Error('无效的保留天数')
-  const oldest = Date.now() - daysToKeep * DAY_MS
-  const old = (await entriesOf('temp')).filter(({ stats }) => stats && stats.mtimeMs < oldest)
-  const outcomes = await Promise.allSettled(old.map(({ path }) => unlink(path)))
-  const count = outcomes.filter(({ status }) => status === 'fulfilled').length
-  log.info(`清理临时文件: 删除 ${count} 个文件`)
-  return count
+export async function cleanTempImagesAsync(daysToKeep = 7) {
+  try {
+    if (!Number.isFinite(daysToKeep) || daysToKeep < 0) throw new Error('无效的保留天数')
+    const oldest = Date.now() - daysToKeep * DAY_MS
+    const old = (await entriesOf('temp')).filter(({ stats }) => stats && stats.mtimeMs < oldest)
+    const outcomes = await Promise.allSettled(old.map(({ path }) => unlink(path)))
+    const deletedCount = outcomes.filter(({ status }) => status === 'fulfilled').length
+    log.info(`清理临时文件: 删除 ${deletedCount} 个文件`)
+    return { success: true as const, deletedCount }
+  } catch (error) {
+    return failed('清理临时文件失败', error)
+  }
 }
 
-export async function getStorageInfoAsync() {
+async function measureStorage() {
   const folders = await Promise.all(
     IMAGE_CATEGORIES.map(async (category) => {
       const entries = await entriesOf(category)
@@ -51,6 +54,12 @@ export async function getStorageInfoAsync() {
   }
 }
 
+export const getStorageInfoAsync = () =>
+  measureStorage().then(
+    (data) => ({ success: true as const, data }),
+    (error) => failed('获取存储信息失败', error),
+  )
+
 /** The number of pictures moved; one that can't be stored stays for the next start. */
 function moveInlineImages(db: Connection, id: Id): number {
   const row = db.prepare('SELECT detail_images FROM dishes WHERE id = ?').get(id)
@@ -58,12 +67,10 @@ function moveInlineImages(db: Connection, id: Id): number {
   if (!Array.isArray(entries)) return 0
   const stored = entries.map((entry: unknown) => {
     if (typeof entry !== 'string' || !entry.startsWith('data:image/')) return entry
-    try {
-      return saveDataURLImage('dishes', entry).relativePath
-    } catch (error) {
-      log.warn(`迁移菜品 ${id} 详情图失败:`, error)
-      return entry
-    }
+    const reply = saveDataURLImage('dishes', entry)
+    if (reply.success) return reply.relativePath
+    log.warn(`迁移菜品 ${id} 详情图失败:`, reply.error)
+    return entry
   })
   const moved = stored.filter((entry, index) => entry !== entries[index]).length
   if (moved)

@@ -1,4 +1,5 @@
 import type { Connection } from '@/host/db/connection'
+import { columnsOf } from '@/host/db/migrations/helpers'
 
 /** The gateway's tables stand outside the migration chain, and are made at every start. */
 export function initDatabase(db: Connection): void {
@@ -33,4 +34,12 @@ export function initDatabase(db: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_online_payment_orders_created_at
       ON online_payment_orders (created_at);
   `)
+  // Whether somebody has seen to a payment without a sale; earlier versions noted that as an error.
+  if (!columnsOf(db, 'online_payment_orders').includes('is_settled'))
+    db.transaction(() =>
+      db.exec(`
+        ALTER TABLE online_payment_orders ADD COLUMN is_settled INTEGER NOT NULL DEFAULT 0;
+        UPDATE online_payment_orders SET is_settled = 1 WHERE error_msg IS NOT NULL
+      `),
+    )
 }

@@ -49,7 +49,7 @@ export class Journal {
 
   /** Every window that sells reads its menu again. */
   menuChanged(): void {
-    sendToAll('dish:changed', 'sync')
+    sendToAll('dish:changed')
   }
 
   sendProgress(stage: Stage, message: string, current = 0, total = 0): void {

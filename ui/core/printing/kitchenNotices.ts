@@ -54,7 +54,7 @@ export async function bringNotice({ title, lines = [], orderNo }: NoticeRequest)
       : []
     const notice: KitchenNotice = {
       title,
-      lines: [...whose, ...lines],
+      lines: tableNo ? [...whose, ...lines] : [...lines, ...whose],
       timeText: localNow(),
     }
     const { success } = await printWithHistory(
@@ -110,9 +110,10 @@ async function receivedParts(orderNo: string, known: KnownDishes, parts = wholeL
     const ofPart = ({ id }: { id?: Id }) => sameId(id, part.line.id)
     const line = known.lines.find(ofPart)
     if (!line) return []
-    const received = line.kitchen_printed
-      ? line
-      : (known.sent.find(ofPart) ?? (hasComeOut(line) && line))
+    const received =
+      line.kitchen_printed_at || line.kitchen_printed
+        ? line
+        : (known.sent.find(ofPart) ?? (hasComeOut(line) && line))
     if (!received) return []
     // What went back before has been called off.
     const surplus = roundQuantity(received.quantity - line.quantity + part.quantity)

@@ -6,7 +6,7 @@ import { told } from '@/testing/messages'
 import { openPageBridge } from '@/testing/pageBridge'
 import { noteKitchenTicket } from '@/ui/lib/orders/kitchenRecord'
 import { printKitchenNotice, printReturnNotice } from './kitchenNotices'
-import { autoPrintKitchenOrder } from './kitchenTickets'
+import { autoPrintKitchenOrder, markKitchenPrinted } from './kitchenTickets'
 
 vi.mock('element-plus', () => import('@/testing/messages'))
 
@@ -83,6 +83,11 @@ test('one copy that came out marks the lines that it carried, and no others', as
   expect(unprinted()).toEqual([3, 4, 5, 6])
 })
 
+test('without ids all dishes of the order are marked as printed', async () => {
+  expect(await markKitchenPrinted('R1')).toMatchObject({ success: true, data: { changes: 2 } })
+  expect(unprinted()).toEqual([])
+})
+
 test('nobody is alarmed by a ticket that had nothing to cook', async () => {
   db.exec('UPDATE order_items SET kitchen_printed = 1 WHERE id = 2')
   print = () => ({ success: false })
@@ -104,6 +109,7 @@ test('a store that has switched off its kitchen printers is told, and cooks noth
   expect(told).toEqual([
     expect.objectContaining({ message: expect.stringMatching(/^桌台 A01 的菜品没有送到后厨/) }),
   ])
+  expect(unprinted()).toEqual([2, 3])
   db.exec(`UPDATE printers SET status = 1 WHERE id = 902;
     INSERT INTO order_items (order_id, order_no, dish_name, price, quantity)
     VALUES (901, 'R1', '可乐', 6, 1)`)

@@ -10,11 +10,12 @@ import { parseTemplate, type PrintedLine } from '@/ui/lib/printing/documents'
 import { generateKitchenHtml } from '@/ui/lib/printing/kitchenTicket'
 import {
   forgetDishes,
-  markReceived,
+  markPrinted,
   markSoldWithoutTicket,
-  readMissedTickets,
-  type MissedTicket,
-} from '@/ui/lib/printing/missedTickets'
+  markTold,
+  readWaitingTickets,
+  type WaitingTicket,
+} from '@/ui/lib/printing/waitingTickets'
 import { marksFor } from '@/ui/lib/sql'
 import {
   buildPrintOrderData,
@@ -107,7 +108,7 @@ export async function hasIdlePrinters(): Promise<boolean> {
 
 async function sellWithoutTicket(orderNo: string) {
   const isIdle = await hasIdlePrinters()
-  const { sql, params } = markSoldWithoutTicket(orderNo, isIdle)
+  const { sql, params } = markSoldWithoutTicket(orderNo)
   const reply = await dbRun(sql, params)
   if (!isIdle || !reply.success || !reply.data.changes) return
   const message = `${await guestsOfOrder(orderNo)} 的菜品没有送到后厨：${idlePrinters}。请口头通知后厨，并到「打印管理」启用打印机`
@@ -115,10 +116,18 @@ async function sellWithoutTicket(orderNo: string) {
   ElMessage.warning({ message, duration: 10_000, showClose: true })
 }
 
-/** The kitchen knows of these dishes, by paper or by word, and is not to cook them again. */
-export async function receiveDishes(lineIds: Id[]) {
-  const reply = await dbTransaction([markReceived(lineIds), forgetDishes(lineIds)])
-  if (!reply.success) console.error('标记厨房小票打印状态失败:', reply.error)
+export async function markKitchenPrinted(orderNo: string, lineIds: Id[] = []) {
+  const mark = markPrinted(orderNo, lineIds)
+  const reply = await dbRun(mark.sql, mark.params)
+  if (reply.success) await dbTransaction([forgetDishes(lineIds)])
+  else console.error('标记厨房小票打印状态失败:', reply.error)
+  return reply
+}
+
+/** The kitchen knows of these dishes by word, and is not to cook them again. */
+export async function noteToldDishes(lineIds: Id[]) {
+  const reply = await dbTransaction([markTold(lineIds), forgetDishes(lineIds)])
+  if (!reply.success) console.error('记录已告知后厨的菜品失败:', reply.error)
 }
 
 /** The lock by which a ticket holds its dishes: they may go to another order while it prints. */
@@ -147,7 +156,8 @@ export async function dishesUnderWay(lineIds: Id[]): Promise<void> {
 }
 
 /** What is on record, and on no ticket that prints now. */
-export const readWaitingTickets = async () => readMissedTickets(dbQuery, await findPrintingDishes())
+export const findWaitingTickets = async () =>
+  readWaitingTickets(dbQuery, await findPrintingDishes())
 
 async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<KitchenResult> {
   try {
@@ -163,7 +173,7 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
       return { printed: false, reason: '订单信息缺失' }
     }
     const order = stored.data
-    const waiting = await readWaitingTickets()
+    const waiting = await findWaitingTickets()
     const ticket = waiting.find((each) => each.orderNo === orderNo)
     if (!ticket) return { skipped: true, reason: 'nothing-new' }
     return await navigator.locks.request(dishesLock + ticket.lineIds.join(' '), () =>
@@ -178,7 +188,7 @@ async function printTicket(orderNo: string, sent: PrintedLine[]): Promise<Kitche
 async function sendTicket(
   printer: Printer,
   stored: OrderToPrint,
-  { orderNo, lineIds, remark }: MissedTicket,
+  { orderNo, lineIds, remark }: WaitingTicket,
   sent: PrintedLine[],
 ): Promise<KitchenResult> {
   const lines = await dbQuery<PrintedLine>(
@@ -216,6 +226,6 @@ async function sendTicket(
     return { printed: false, reason: '厨房打印机全部失败（断电/缺纸/离线）' }
   }
   sent.push(...lines.data)
-  await receiveDishes(lineIds)
+  await markKitchenPrinted(orderNo, lineIds)
   return { printed: true }
 }

@@ -1,14 +1,14 @@
 import { formatLocalDateTime, getTodayLocalDate } from '@/common/time'
 import { fail, failWithError, leaveToStaff } from '@/ui/core/actions'
 import { announceTables } from '@/ui/core/tableChanges'
-import type { MissedTicket } from '@/ui/lib/printing/missedTickets'
+import type { WaitingTicket } from '@/ui/lib/printing/waitingTickets'
 import {
   autoPrintKitchenOrder,
   failedHere,
+  findWaitingTickets,
   idlePrinters,
   lockOf,
-  readWaitingTickets,
-  receiveDishes,
+  noteToldDishes,
 } from './kitchenTickets'
 
 /** Milliseconds in which a stored order is sure to have begun printing. */
@@ -21,16 +21,16 @@ function lookAgain() {
 }
 
 /** Those on record that are not printing now, in any window. */
-async function findMissedTickets(): Promise<MissedTicket[]> {
+async function findMissedTickets(): Promise<WaitingTicket[]> {
   const { held = [], pending = [] } = await navigator.locks.query()
   // Who only waits for a ticket holds its lock for a moment too, but shares it.
   const tickets = [...held, ...pending].filter(({ mode }) => mode !== 'shared')
   const printing = new Set(tickets.map(({ name }) => name))
   const now = Date.now()
   const [from, to] = [now - BEGINS_WITHIN, now].map((time) => formatLocalDateTime(new Date(time)))
-  const begins = ({ orderNo, grownAt }: MissedTicket) =>
+  const begins = ({ orderNo, grownAt }: WaitingTicket) =>
     !failedHere.has(orderNo) && grownAt >= from && grownAt <= to
-  const waiting = await readWaitingTickets()
+  const waiting = await findWaitingTickets()
   const missed = waiting.filter((each) => !printing.has(lockOf(each.orderNo)) && !begins(each))
   // Another window may still see the lock of a ticket that has just failed.
   if (missed.length < waiting.length) nextLook ??= setTimeout(lookAgain, BEGINS_WITHIN + 1000)
@@ -40,7 +40,7 @@ async function findMissedTickets(): Promise<MissedTicket[]> {
 const advise = (orders: number) =>
   `后厨可能没有收到以下 ${orders} 单菜品。请检查打印机后重新打印；后厨已经知道的，请关闭本提示`
 
-function describe({ guests, begunAt, dishes, remark }: MissedTicket): string {
+function describe({ guests, begunAt, dishes, remark }: WaitingTicket): string {
   const time = begunAt.slice(begunAt.startsWith(getTodayLocalDate()) ? 11 : 5, 16)
   return `${guests}（${time}）：${dishes.join('、')}${remark ? `。备注：${remark}` : ''}`
 }
@@ -61,11 +61,11 @@ export async function tellMissedTickets(): Promise<void> {
   warning = { about, close: leaveToStaff(text, () => void haveTold(missed), remedy) }
 }
 
-async function haveTold(tickets: MissedTicket[]) {
+async function haveTold(tickets: WaitingTicket[]) {
   // While somebody read it, a longer one may have taken its place.
   warning?.close()
   warning = undefined
-  await receiveDishes(tickets.flatMap(({ lineIds }) => lineIds))
+  await noteToldDishes(tickets.flatMap(({ lineIds }) => lineIds))
   // Other windows warn of them too.
   announceTables()
 }

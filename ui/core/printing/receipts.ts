@@ -105,7 +105,10 @@ export async function printReceipt(
     const result = await printReceiptCopies(order, lines)
     if (!result) return
     if (result.success) succeed('打印成功')
-    else failToPrint('打印失败：', plainReason(result.error || '全部份数打印失败'))
+    else {
+      const reason = result.error && `：${plainReason(result.error)}`
+      failToPrint('打印失败：', `全部份数打印失败${reason || ''}`)
+    }
   } catch (error) {
     failToPrint('打印失败：', plainReason(messageOf(error)))
   }

@@ -46,6 +46,18 @@ test('structured details are kept as JSON', async () => {
   expect(last()).toMatchObject({ employee_id: null, details: '{"from":1,"to":2}' })
 })
 
+test('an entry without words is named as unknown, and what is no entry is not written', async () => {
+  const writers = [addLog, logOperation] as ((entry: unknown) => Promise<void>)[]
+  for (const write of writers) {
+    db.exec('DELETE FROM operation_logs')
+    await write('删除菜品')
+    await write(undefined)
+    expect(last()).toBeUndefined()
+    await write({})
+    expect(last()).toMatchObject({ module: '未知', action: '未知操作', type: 'query' })
+  }
+})
+
 test('a log that cannot be written does not trouble the caller', async () => {
   db.exec('DROP TABLE operation_logs')
   await expect(addLog({ module: '系统', action: '修改' })).resolves.toBeUndefined()

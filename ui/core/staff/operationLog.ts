@@ -1,15 +1,24 @@
 import type { Id } from '@/common/id'
+import { isRecord } from '@/common/json'
 import type { GuardedStatement } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { dbQuery, dbRun, dbTransaction, isRefusal } from '@/ui/core/database'
 import { readRow } from '@/ui/lib/read'
 import { insertLogEntry, insertLogRow, type OperationType } from '@/ui/lib/staff/operationLogRow'
-import { getCurrentOperatorId, getCurrentOperatorName } from './user'
+import { getCurrentOperatorId, getCurrentOperatorName } from './signedIn'
 
 /** A log entry that cannot be written never troubles the action that it tells of. */
-async function write({ sql, params }: GuardedStatement): Promise<void> {
-  await dbRun(sql, params)
-}
+const writer =
+  <Entry>(name: string, failure: string, statementOf: (entry: Entry) => GuardedStatement) =>
+  async (entry: Entry): Promise<void> => {
+    if (!isRecord(entry)) return console.error(`${name}: 参数必须是对象`)
+    try {
+      const { sql, params } = statementOf(entry)
+      await dbRun(sql, params)
+    } catch (error) {
+      console.error(failure, error)
+    }
+  }
 
 export interface LogEntry {
   module: string
@@ -34,7 +43,7 @@ export function logStatement(entry: LogEntry, at = localNow()): GuardedStatement
 }
 
 /** Records what somebody did; operator and employee default to who is signed in. */
-export const addLog = (entry: LogEntry): Promise<void> => write(logStatement(entry))
+export const addLog = writer('addLog', '记录日志失败:', (entry: LogEntry) => logStatement(entry))
 
 /** An entry for its action's own transaction: when the answer is lost, it tells whether that stands. */
 export async function prepareReceipt(entry: LogEntry & { content: string }) {
@@ -62,18 +71,20 @@ export async function runWithReceipt(
   if (!isLost || !(await isWritten().catch(() => false))) throw new Error(reply.error)
 }
 
-/** Records structured details, which are kept as JSON. */
-export function logOperation(operation: {
+interface Operation {
   type: OperationType
   module: string
   action: string
   employeeId: Id | null
   details?: unknown
-}): Promise<void> {
+}
+
+/** Records structured details, which are kept as JSON. */
+export const logOperation = writer('logOperation', '记录操作日志失败:', (operation: Operation) => {
   const details = operation.details == null ? null : JSON.stringify(operation.details)
   const employeeId = operation.employeeId || null
-  return write(insertLogRow({ ...operation, employeeId, details }, localNow()))
-}
+  return insertLogRow({ ...operation, employeeId, details }, localNow())
+})
 
 export const logLogin = (employeeId: Id, name: string) =>
   logOperation({ type: 'login', module: '系统', action: `${name} 登录系统`, employeeId })

@@ -1,11 +1,6 @@
 import { ElMessage } from 'element-plus'
 import { confirmAction } from '@/ui/core/dialogs'
-import {
-  MENU_PERMISSIONS,
-  PERMISSION_LABELS,
-  type MenuCode,
-  type PermissionCode,
-} from '@/ui/lib/staff/permissions'
+import { PERMISSION_LABELS, type MenuCode, type PermissionCode } from '@/ui/lib/staff/permissions'
 import { addLog } from './operationLog'
 import { hasPermission } from './permissions'
 import { getCurrentUser } from './user'
@@ -36,7 +31,7 @@ const shownAsCode: PermissionCode[] = [
 ]
 
 const nameOf = (code: PermissionCode) =>
-  code in MENU_PERMISSIONS || shownAsCode.includes(code)
+  code.startsWith('menu_') || shownAsCode.includes(code)
     ? code
     : (otherNames[code] ?? PERMISSION_LABELS[code])
 

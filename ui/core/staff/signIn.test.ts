@@ -3,8 +3,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { openPageBridge } from '@/testing/pageBridge'
 import { hashPassword } from '@/ui/lib/staff/password'
-import { checkLogin, login, logout, replaceInitialPassword, verifyOwnerPassword } from './signIn'
+import { replaceInitialPassword, verifyOwnerPassword } from './signIn'
 import { useUserStore } from './user'
+
+const login = (username: string, password: string) => useUserStore().login(username, password)
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 
@@ -129,20 +131,20 @@ test('an initial password is replaced by none that an account still starts with'
 })
 
 test('who was signed in last comes back with the rights of now, or not at all', async () => {
-  expect(await checkLogin()).toBe(false)
+  expect(await useUserStore().checkLogin()).toBe(false)
   await login('li', 'correct')
   change(`permissions = '["wipe_zero"]'`)
-  expect(await checkLogin()).toBe(true)
+  expect(await useUserStore().checkLogin()).toBe(true)
   expect(useUserStore().permissions).toEqual(['wipe_zero'])
   change('status = 0')
-  expect(await checkLogin()).toBe(false)
+  expect(await useUserStore().checkLogin()).toBe(false)
   expect(useUserStore().userInfo).toBeNull()
   expect(localStorage.getItem('currentUser')).toBeNull()
 })
 
 test('signing out is recorded and forgets the user', async () => {
   await login('li', 'correct')
-  await logout()
+  await useUserStore().logout()
   expect(logged().at(-1)).toBe('logout|李明 退出系统|')
   expect(useUserStore().userInfo).toBeNull()
 })

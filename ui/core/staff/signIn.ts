@@ -7,7 +7,7 @@ import { passThroughSql } from '@/ui/lib/sql'
 import { hashPassword, verifyPassword } from '@/ui/lib/staff/password'
 import { OWNER, type StoredPermissions } from '@/ui/lib/staff/permissions'
 import { addLog, logLogin, logLogout } from './operationLog'
-import { useUserStore, type SignedInUser } from './user'
+import { useSignedIn, type SignedInUser } from './signedIn'
 
 const failureLimit = 5
 const lockMinutes = 10
@@ -116,7 +116,7 @@ export async function login(username: string, password: string): Promise<SignInR
 
     await settleAccount(account, password, needUpgrade)
     const mustChangePassword = account.must_change_password === 1
-    useUserStore().setUser(userOf(account), { mustChange: mustChangePassword })
+    useSignedIn().setUser(userOf(account), { mustChange: mustChangePassword })
     await logLogin(account.id, account.name)
     return { success: true, message: '登录成功', mustChangePassword }
   } catch (error) {
@@ -148,14 +148,14 @@ export async function verifyOwnerPassword(password: string): Promise<SignInResul
 }
 
 export async function logout(): Promise<void> {
-  const store = useUserStore()
+  const store = useSignedIn()
   if (store.userInfo) await logLogout(store.userInfo.id, store.userInfo.name)
   store.setUser(null)
 }
 
 /** Signs in again who was signed in last, if the account may still be used as it is. */
 export async function checkLogin(): Promise<boolean> {
-  const store = useUserStore()
+  const store = useSignedIn()
   try {
     const last = store.lastUser()
     if (!last) return false
@@ -175,7 +175,7 @@ export async function checkLogin(): Promise<boolean> {
 
 /** Replaces the initial password of who has just signed in; accounts still on one lend none. */
 export async function replaceInitialPassword(password: string): Promise<Reply> {
-  const store = useUserStore()
+  const store = useSignedIn()
   const user = store.userInfo
   if (!user) return { success: false, error: '请先登录' }
 

@@ -1,44 +1,10 @@
-import { defineStore } from 'pinia'
-import { computed, ref } from 'vue'
-import type { Id } from '@/common/id'
-import type { StoredPermissions } from '@/ui/lib/staff/permissions'
+import { defineStore, storeToRefs } from 'pinia'
+import { useSignedIn } from './signedIn'
+import { checkLogin, login, logout } from './signIn'
 
-export interface SignedInUser {
-  id: Id
-  username: string
-  name: string
-  role: string
-  permissions: StoredPermissions
-}
+export * from './signedIn'
 
-const storageKey = 'currentUser'
-
-/** Who is signed in at this window; signing in and out stands in `signIn.ts`. */
 export const useUserStore = defineStore('user', () => {
-  const userInfo = ref<SignedInUser | null>(null)
-  const isLoggedIn = computed(() => userInfo.value !== null)
-  const permissions = computed<StoredPermissions>(() => userInfo.value?.permissions ?? [])
-
-  /** Signed in with an initial password, which has to be replaced before anything else. */
-  const mustChangePassword = ref(false)
-
-  function setUser(user: SignedInUser | null, { mustChange = false } = {}) {
-    userInfo.value = user
-    mustChangePassword.value = mustChange
-    if (user) localStorage.setItem(storageKey, JSON.stringify(user))
-    else localStorage.removeItem(storageKey)
-  }
-
-  function lastUser(): SignedInUser | null {
-    return JSON.parse(localStorage.getItem(storageKey) ?? 'null')
-  }
-
-  return { userInfo, isLoggedIn, permissions, mustChangePassword, setUser, lastUser }
+  const signedIn = useSignedIn()
+  return { ...storeToRefs(signedIn), setUser: signedIn.setUser, login, logout, checkLogin }
 })
-
-export const getCurrentUser = (): SignedInUser | null => useUserStore().userInfo
-export const isLoggedIn = (): boolean => getCurrentUser() !== null
-export const getCurrentUserId = (): Id | null => getCurrentUser()?.id ?? null
-export const getCurrentUserRole = (): string | null => getCurrentUser()?.role ?? null
-export const getCurrentOperatorId = getCurrentUserId
-export const getCurrentOperatorName = (): string | null => getCurrentUser()?.name ?? null

@@ -6,6 +6,7 @@ import { memberRate } from '@/ui/lib/members/members'
 import { noteKitchenTicket, orderAllDishes } from '@/ui/lib/orders/kitchenRecord'
 import {
   buildCartItemStatements,
+  deleteMissingLines,
   takenMessage,
   toStoredRate,
   writeOrderFees,
@@ -131,6 +132,7 @@ function storeOrder(order: StoredCart, status: string, changedMessage: string): 
       ),
       changedMessage,
     ),
+    deleteMissingLines(orderNo, cart.cartItems),
     ...linesAndFees,
   ]
 }

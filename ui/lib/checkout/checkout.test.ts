@@ -149,6 +149,15 @@ describe('a direct sale', () => {
     expect(first('SELECT * FROM order_activities')).toMatchObject({ discount_amount: 5 })
   })
 
+  it('over the counter touches no other rows', () => {
+    const written = buildCheckoutStatements(sale({})).map(({ sql }) => sql.split(' (')[0])
+    expect(written).toEqual(
+      ['orders', 'payment_transactions', 'order_items'].map((table) =>
+        expect.stringContaining(table),
+      ),
+    )
+  })
+
   it('lets the last fen of a balance pay, with coupon and points, the gift part first', () => {
     // Stored sums carry the dust of binary fractions.
     db.exec('UPDATE members SET balance = 73.399999999999991 WHERE id = 7')

@@ -12,13 +12,21 @@ import { sharePayment } from './sharePayment'
 import { buildStockSqls } from './stock'
 
 /** What the guests have paid for has been served. */
-function writeLines(sale: Sale): GuardedStatement[] {
+function buildItemSqls(sale: Sale): GuardedStatement[] {
   const paid = sharePayment(sale)
   return buildCartItemStatements(sale.orderNo, sale.cartItems, (place) => ({
     serving_status: 1,
     paid_amount: paid[place],
   }))
 }
+
+/** An order that was placed knows its table better than the sale does. */
+const buildTableSqls = ({ isResume, tableId, orderNo }: Sale): GuardedStatement[] =>
+  isResume || tableId != null ? [releaseTableOfOrder(orderNo)] : []
+
+/** Only an order that was stored before can have other fees. */
+const buildFeeSqls = ({ isResume, orderNo, cartItems, additionalFees }: Sale) =>
+  isResume || additionalFees.length ? writeOrderFees(orderNo, cartItems, additionalFees) : []
 
 const buildActivitySqls = (sale: Sale): GuardedStatement[] =>
   sale.activityAttribution.map((share) =>
@@ -42,13 +50,13 @@ const buildActivitySqls = (sale: Sale): GuardedStatement[] =>
 export const buildCheckoutStatements = (sale: Sale): GuardedStatement[] => [
   ...buildOrderSqls(sale),
   ...buildPaymentSqls(sale),
-  ...writeLines(sale),
-  releaseTableOfOrder(sale.orderNo),
+  ...buildItemSqls(sale),
+  ...buildTableSqls(sale),
   ...buildMemberSqls(sale),
   ...buildPointsDeductSqls(sale),
   ...buildStockSqls(sale),
   ...buildCouponSqls(sale),
   ...buildFullGiftSqls(sale),
-  ...writeOrderFees(sale.orderNo, sale.cartItems, sale.additionalFees),
+  ...buildFeeSqls(sale),
   ...buildActivitySqls(sale),
 ]

@@ -1,6 +1,6 @@
 import { roundTo } from '@/common/money'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
-import { takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
+import { deleteMissingLines, takenMessage, toStoredRate } from '@/ui/lib/orders/orderRows'
 import { readRow } from '@/ui/lib/read'
 import {
   insertInto,
@@ -82,6 +82,7 @@ function completeOrder(sale: Sale): GuardedStatement[] {
       minChanges: 1,
       errorMessage: takenMessage,
     },
+    deleteMissingLines(orderNo, sale.cartItems),
   ]
 }
 

@@ -9,15 +9,15 @@ interface Named {
   name: string
 }
 
-export interface Share<Activity extends Named = Named> {
-  activity: Activity
+/** What one promotion takes off single dishes. */
+export interface DishShare {
+  kind: Attribution['activity_type']
+  activity: Named
   amount: number
 }
 
 interface AppliedPromotions {
-  timeDiscounts: Share[]
-  secondHalves: Share[]
-  memberDay: Share | null
+  dishShares: DishShare[]
   fullReductions: FullReduceActivity[]
   coupon: MemberCoupon | null
   couponValue: number
@@ -67,14 +67,8 @@ export function attributeDiscount(applied: AppliedPromotions): Attribution[] {
   if (stacked.promotionsLose) {
     if (coupon) shares.push(couponEntry(0, '与整单折扣互斥未生效（券已核销）'))
   } else {
-    for (const { activity, amount } of applied.timeDiscounts) {
-      shares.push(entry('timediscount', activity, amount))
-    }
-    for (const { activity, amount } of applied.secondHalves) {
-      shares.push(entry('secondhalf', activity, amount))
-    }
-    if (applied.memberDay && applied.memberDay.amount > 0) {
-      shares.push(entry('memberday', applied.memberDay.activity, applied.memberDay.amount))
+    for (const { kind, activity, amount } of applied.dishShares) {
+      if (amount > 0 || kind !== 'memberday') shares.push(entry(kind, activity, amount))
     }
     for (const activity of stacked.fullReductionLoses ? [] : applied.fullReductions) {
       shares.push(entry('fullreduce', activity, Number(activity.reduce_amount)))

@@ -134,18 +134,20 @@ function usesOf(kind: RuleKind, id: Id): SqlExpression {
   return { sql: 'order_activities WHERE activity_type = ? AND activity_id = ?', params: [kind, id] }
 }
 
-/** The promotion or the offer that hands out the coupon, or still may. */
+/** The promotion or the offer that hands out the coupon, or will. */
 export async function giverOf(query: QueryRows, couponId: Id): Promise<string | undefined> {
+  const today = getTodayLocalDate()
   const found = await readRow<{ giver: string }>(
     query,
     `SELECT '满赠活动「' || name || '」' AS giver FROM full_gift_activities
-     WHERE (end_date IS NULL OR end_date >= ?) AND gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
+     WHERE status = 1 AND (end_date IS NULL OR end_date >= ?) AND gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
        THEN CAST(json_extract(gift_value, '$.coupon_id') AS TEXT) END
      UNION ALL
      SELECT '积分兑换「' || name || '」' FROM points_exchange_items
-     WHERE type = 'coupon' AND type_id = ? AND local_modified IS NOT -2
+     WHERE status = 1 AND (COALESCE(end_date, '') = '' OR date(end_date) >= ?)
+       AND type = 'coupon' AND type_id = ? AND local_modified IS NOT -2
      LIMIT 1`,
-    [getTodayLocalDate(), couponId, couponId],
+    [today, couponId, today, couponId],
   )
   return found?.giver
 }

@@ -23,15 +23,6 @@ export async function readLevelsOfStore(query: QueryRows): Promise<Level[]> {
   return withStoreAmounts(levels, member_upgrade_rules)
 }
 
-/** With no amounts while a sale gives no level. */
-export async function readReachableLevels(query: QueryRows): Promise<Level[]> {
-  const [levels, { enable_auto_upgrade }] = await Promise.all([
-    readLevelsOfStore(query),
-    readSettings(query, pick(memberKeys, 'enable_auto_upgrade')),
-  ])
-  return enable_auto_upgrade ? levels : levels.map((level) => ({ ...level, upgrade_amount: null }))
-}
-
 const steps = (levels: MemberLevel[]) =>
   levels.flatMap(({ id, status, upgrade_amount: amount }) =>
     status === 0 || amount == null ? [] : [{ id, amount }],

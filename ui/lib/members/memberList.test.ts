@@ -46,15 +46,20 @@ test('a row knows its way to the next level, and its last sale or recharge', asy
       row.next_level_amount,
       getLevelProgress(row),
       row.last_transaction_date,
+      row.rises_by_sales,
     ])
-  expect((await read()).map(([next]) => next)).toEqual([null, null, null])
+  expect(await read()).toMatchObject([
+    [1000, 0, null, false],
+    [null, 0, '2026-02-01 10:00:00', false],
+    [1000, 50, '2026-01-02 10:00:00', false],
+  ])
 
   db.exec(`INSERT OR REPLACE INTO settings (key, value) VALUES ('enable_auto_upgrade', 'true'),
     ('member_upgrade_rules', '[{"level_id":2,"required_amount":2000}]')`)
   expect(await read()).toEqual([
-    [2000, 0, null],
-    [null, 0, '2026-02-01 10:00:00'],
-    [2000, 25, '2026-01-02 10:00:00'],
+    [2000, 0, null, true],
+    [null, 0, '2026-02-01 10:00:00', true],
+    [2000, 25, '2026-01-02 10:00:00', true],
   ])
 })
 

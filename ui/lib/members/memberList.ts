@@ -1,9 +1,11 @@
 import type { Id } from '@/common/id'
 import type { QueryRows, SqlParams } from '@/common/sql'
 import { readRow, readRows } from '@/ui/lib/read'
+import { pick, readSettings } from '@/ui/lib/settings/fields'
+import { memberKeys } from '@/ui/lib/settings/keys'
 import { isSoldSql, likePattern } from '@/ui/lib/sql'
 import type { StoredMoney } from './balance'
-import { levelAmountsOf, readReachableLevels, type LevelAmounts } from './levelUpgrade'
+import { levelAmountsOf, readLevelsOfStore, type LevelAmounts } from './levelUpgrade'
 import type { FoundMember } from './members'
 
 /** A row of `members` with the name of its level. */
@@ -27,6 +29,8 @@ export interface MemberRow extends Member, LevelAmounts {
   level_discount: number | null
   /** The latest sale or recharge. */
   last_transaction_date: string | null
+  /** Whether a sale gives the next level; otherwise only the staff do. */
+  rises_by_sales: boolean
 }
 
 /** A condition on `members`. */
@@ -122,11 +126,12 @@ export async function listMembers(
   limit: number,
   offset: number,
 ): Promise<MemberRow[]> {
-  const [rows, levels] = await Promise.all([
+  const [rows, levels, { enable_auto_upgrade: rises_by_sales }] = await Promise.all([
     readPage<Omit<MemberRow, keyof LevelAmounts>>(query, listColumns, filter, limit, offset),
-    readReachableLevels(query),
+    readLevelsOfStore(query),
+    readSettings(query, pick(memberKeys, 'enable_auto_upgrade')),
   ])
-  return rows.map((row) => ({ ...row, ...levelAmountsOf(row, levels) }))
+  return rows.map((row) => ({ ...row, ...levelAmountsOf(row, levels), rises_by_sales }))
 }
 
 const PIECE = 1000

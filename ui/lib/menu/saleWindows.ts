@@ -1,4 +1,4 @@
-import { readList } from '@/common/json'
+import { isRecord, readList } from '@/common/json'
 import { formatLocalDate } from '@/common/time'
 
 /** As the editor holds it: a picker that was left empty has no value. */
@@ -18,7 +18,9 @@ function isPeriod(value: unknown): value is TimePeriod {
 
 /** Reads the column `time_limit`. What is no list of such periods counts as none, and so as no limit. */
 export function parseTimePeriods(stored: string | null | undefined): TimePeriod[] {
-  const periods = readList(stored)
+  const periods = readList(stored).map((period) =>
+    isRecord(period) ? { ...period, times: period.times ?? [] } : period,
+  )
   return periods.every(isPeriod) ? periods : []
 }
 

@@ -10,7 +10,7 @@ export const isLackingSql = `COALESCE(kitchen_printed, 0) = 0 AND kitchen_printe
   AND ${isUnreturnedSql}`
 
 /** Of a line of `order_items` by the name of `oi`: it was only held when others were ordered. */
-export const isHeldSql = `COALESCE(oi.kitchen_printed, 0) = 0 AND EXISTS (
+export const isHeldSql = `COALESCE(oi.kitchen_printed, 0) = 0 AND oi.kitchen_printed_at IS NULL AND EXISTS (
   SELECT 1 FROM unfinished_work WHERE kind = 'held_dish' AND key = CAST(oi.id AS TEXT))`
 
 /**

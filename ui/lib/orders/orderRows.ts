@@ -57,9 +57,20 @@ export const insertOrderLine = (
     ...otherColumns,
   })
 
+const ofOrder = `order_no = ? AND ${isLiveLineSql}`
+
+/** Takes from a stored order the lines that its cart has no longer; returned ones stay. */
+export function deleteMissingLines(orderNo: string, lines: CartLine[]): GuardedStatement {
+  const kept = lines.flatMap((line) => line.order_item_id ?? [])
+  return {
+    sql: `DELETE FROM order_items WHERE ${ofOrder} AND id NOT IN (${marksFor(kept)})`,
+    params: [orderNo, ...kept],
+  }
+}
+
 /**
- * Makes the cart's lines those of the order; returned ones stay. A stored line keeps its row, and
- * with it the marks that the kitchen ticket and the waiters have set since it was read, or will set.
+ * Writes the cart's lines as those of the order. A stored line keeps its row, and with it the marks
+ * that the kitchen ticket and the waiters have set since it was read, or will set.
  */
 export function buildCartItemStatements(
   orderNo: string,
@@ -67,9 +78,7 @@ export function buildCartItemStatements(
   /** Beside those that come from the cart, by the line's place there. */
   otherColumns: (place: number) => SqlRow = () => ({}),
 ): GuardedStatement[] {
-  const kept = lines.flatMap((line) => line.order_item_id ?? [])
-  const ofOrder = `order_no = ? AND ${isLiveLineSql}`
-  const write = (line: CartLine, place: number): GuardedStatement =>
+  return lines.map((line, place) =>
     line.order_item_id == null
       ? insertOrderLine(orderNo, line, otherColumns(place))
       : mustChangeRow(
@@ -79,14 +88,8 @@ export function buildCartItemStatements(
             { sql: `${ofOrder} AND id = ?`, params: [orderNo, line.order_item_id] },
           ),
           takenMessage,
-        )
-  return [
-    {
-      sql: `DELETE FROM order_items WHERE ${ofOrder} AND id NOT IN (${marksFor(kept)})`,
-      params: [orderNo, ...kept],
-    },
-    ...lines.map(write),
-  ]
+        ),
+  )
 }
 
 /** What one press of a button is to leave in the books. */

@@ -198,6 +198,7 @@ test.each<[Partial<PrintedOrder>, string]>([
     },
     '折扣9折 优惠金额-¥40.00（满150减30 -¥30.00） 附加费茶位费 ¥4.00 抹零-¥0.50 积分抵扣-¥3.00 实收金额¥60.50 已退款-¥10.00 退款后实付¥50.50',
   ],
+  [{ status: 'cancelled', final_amount: 100 }, '折扣无 优惠金额-¥0.00 抹零-¥0.00 实收金额¥100.00'],
   // The rate lost to the promotion; of a table's it is not known.
   [
     {

@@ -256,7 +256,7 @@ export function composeBill<Line extends BilledLine>(
 export function detailRows(
   order: BilledOrder,
   bill: Bill<BilledLine>,
-  amountLabel = isPaid(order) ? '实收金额' : '应收金额',
+  amountLabel = isPaid(order) || order.status === 'cancelled' ? '实收金额' : '应收金额',
   noDiscount = '无',
 ): TotalRow[] {
   const { original, promotions, gift, fees, charges, wiped, points, settled } = bill.parts

@@ -1,6 +1,6 @@
 import { sameId, type Id } from '@/common/id'
 import { formatAmount, roundQuantity, roundTo, toFen } from '@/common/money'
-import { attributeDiscount, type Share } from '@/ui/lib/marketing/attribution'
+import { attributeDiscount, type DishShare } from '@/ui/lib/marketing/attribution'
 import {
   atLeast,
   chainFullReductions,
@@ -74,9 +74,7 @@ export const getItemSubtotal = (line: PricedLine): string => formatAmount(lineAm
 type TimeDiscountOf = (line: PricedLine) => TimeDiscount | null
 
 /** What a promotion takes off the dishes that it is for. */
-interface DishReduction {
-  activity: TimeDiscount | SecondHalfActivity | MemberDayActivity
-  amount: number
+interface DishReduction extends DishShare {
   /** The lines that share it, by what they would cost without it. */
   lines: { line: PricedLine; worth: number }[]
 }
@@ -95,14 +93,15 @@ function shareByLine(lines: PricedLine[], reductions: DishReduction[]): number[]
   return lines.map((line) => shares.get(line) ?? 0)
 }
 
-function shareByActivity(reductions: DishReduction[]): Map<string, Share> {
-  const shares = new Map<string, Share>()
-  for (const { activity, amount } of reductions) {
-    const share = shares.get(String(activity.id))
+function shareByActivity(reductions: DishReduction[]): DishShare[] {
+  const shares = new Map<string, DishShare>()
+  for (const { kind, activity, amount } of reductions) {
+    const key = `${kind} ${activity.id}`
+    const share = shares.get(key)
     if (share) share.amount += amount
-    else shares.set(String(activity.id), { activity, amount })
+    else shares.set(key, { kind, activity, amount })
   }
-  return shares
+  return [...shares.values()]
 }
 
 const reduceByTime = (lines: PricedLine[], timeDiscountOf: TimeDiscountOf): DishReduction[] =>
@@ -111,7 +110,7 @@ const reduceByTime = (lines: PricedLine[], timeDiscountOf: TimeDiscountOf): Dish
     if (!activity) return []
     const worth = line.price * line.quantity
     const amount = offCoefficient(worth, activity.discount_rate)
-    return [{ activity, amount, lines: [{ line, worth }] }]
+    return [{ kind: 'timediscount', activity, amount, lines: [{ line, worth }] }]
   })
 
 /**
@@ -151,7 +150,7 @@ function reduceSecondHalves(
       amount += unit.off * reduced
       left -= reduced
     }
-    return [{ activity, amount, lines: units }]
+    return [{ kind: 'secondhalf', activity, amount, lines: units }]
   })
 }
 
@@ -166,7 +165,7 @@ function reduceByMemberDay(activity: MemberDayActivity, lines: PricedLine[]): Di
     activity.discount_type === 'rate'
       ? offCoefficient(worth, activity.discount_value)
       : Number(activity.discount_value)
-  return [{ activity, amount, lines: reached }]
+  return [{ kind: 'memberday', activity, amount, lines: reached }]
 }
 
 /** Why a coupon would change nothing if it were chosen, by coupon id. */
@@ -251,24 +250,25 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
   )
   const timeDiscountOf = (line: PricedLine) =>
     hasOwnDiscount(line) ? null : getTimeDiscountForDish(line.id, line.category_id)
-  const timeDiscounts = reduceByTime(openLines, timeDiscountOf)
-  const secondHalves = reduceSecondHalves(
-    openLines,
-    secondHalfFinder(rules.secondHalfActivities, member),
-    timeDiscountOf,
-  )
   const matchedMemberDayActivity = matchMemberDay(
     rules.memberDayActivities,
     member,
     rules.memberLevels,
   )
-  const memberDay = matchedMemberDayActivity
-    ? reduceByMemberDay(matchedMemberDayActivity, fullPriceLines)
-    : []
-  const memberDayDiscountAmount = sumReductions(memberDay)
-  const ofDishes = sumReductions([...timeDiscounts, ...secondHalves, ...memberDay])
-
-  const secondHalfPairsByActivity = shareByActivity(secondHalves)
+  // The one list that the price, the lines' shares and the bill are made from.
+  const dishReductions = [
+    ...reduceByTime(openLines, timeDiscountOf),
+    ...reduceSecondHalves(
+      openLines,
+      secondHalfFinder(rules.secondHalfActivities, member),
+      timeDiscountOf,
+    ),
+    ...(matchedMemberDayActivity
+      ? reduceByMemberDay(matchedMemberDayActivity, fullPriceLines)
+      : []),
+  ]
+  const ofDishes = sumReductions(dishReductions)
+  const ofKind = (kind: DishShare['kind']) => dishReductions.filter((each) => each.kind === kind)
 
   const eligible = { eligibleAmount, openLines }
   const matchedFullGift = lines.length
@@ -294,18 +294,17 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     hasComboInCart,
     marketingEligibleAmount: eligibleAmount,
     orderDiscountAmount,
-    timeDiscountAmount: sumReductions(timeDiscounts),
-    secondHalfDiscountAmount: sumReductions(secondHalves),
-    secondHalfPairsByActivity,
-    /** What each line got for itself. */
-    lineReductions: shareByLine(
-      lines,
-      stacked.promotionsLose ? [] : [...timeDiscounts, ...secondHalves, ...memberDay],
+    timeDiscountAmount: sumReductions(ofKind('timediscount')),
+    secondHalfDiscountAmount: sumReductions(ofKind('secondhalf')),
+    secondHalfPairsByActivity: new Map(
+      shareByActivity(ofKind('secondhalf')).map((share) => [String(share.activity.id), share]),
     ),
+    /** What each line got for itself. */
+    lineReductions: shareByLine(lines, stacked.promotionsLose ? [] : dishReductions),
     /** What single dishes get, and what the promotions give beyond it to the order as a whole. */
     ofDishes,
     ofWholeOrder: Math.max(0, promotions - ofDishes),
-    memberDayDiscountAmount,
+    memberDayDiscountAmount: sumReductions(ofKind('memberday')),
     matchedMemberDayActivity,
     matchedFullGift,
     matchedFullReduce: matchedFullReduceList[0] ?? null,
@@ -317,12 +316,7 @@ export function reduceDishes(cart: ReducedCart, rules: Promotions) {
     isCouponIdle: !!coupon && atLeast(withoutCoupon, discountAmount),
     activityAttribution: lines.length
       ? attributeDiscount({
-          timeDiscounts: [...shareByActivity(timeDiscounts).values()],
-          secondHalves: [...secondHalfPairsByActivity.values()],
-          memberDay: matchedMemberDayActivity && {
-            activity: matchedMemberDayActivity,
-            amount: memberDayDiscountAmount,
-          },
+          dishShares: shareByActivity(dishReductions),
           fullReductions: matchedFullReduceList,
           coupon,
           couponValue: couponAmount,

@@ -3,17 +3,23 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { isOpenToPromotions } from '@/ui/lib/marketing/promotionMatches'
 import type { Signature } from '@/ui/lib/menu/stock'
 import { readStoredFees, sumFees, type FeeRecord } from '@/ui/lib/orders/fees'
-import { isOnlineOrder, isUnreturned, type StoredLine } from '@/ui/lib/orders/openOrder'
+import {
+  isOnlineOrder,
+  isUnreturned,
+  readOrderLines,
+  type StoredLine,
+} from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
 import {
   computeItemsOriginalFen,
   orderDiscountFen,
   readChargedFees,
 } from '@/ui/lib/pricing/orderAmounts'
+import { repriceOrder } from '@/ui/lib/pricing/repriceOrder'
 import { readRow } from '@/ui/lib/read'
 import { grossSql } from '@/ui/lib/reports/revenue'
 import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
-import { buildReturnStatements, recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
+import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
 import { copyPart, linesLeft, takeFromLine, type LinePart } from '@/ui/lib/tables/tableOrders'
 import { releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import {
@@ -186,13 +192,13 @@ function payBack(reversal: Reversal, account: Account | undefined, fen: number) 
 
 /** An order that the orders page leaves without a dish has nothing to wait for. */
 async function planReturn(query: QueryRows, { order, parts }: DishRefund, by: Signature) {
-  const { lines, dueFen, statements } = await buildReturnStatements(
-    query,
-    order,
-    parts,
-    { reason: ordersPage, operator: by.operator_name, now: by.created_at },
-    orderChanged,
-  )
+  const stored = await readOrderLines(query, order.order_no)
+  const lines = linesLeft(stored, parts)
+  const { dueFen, statements } = await repriceOrder(query, order, {
+    ...{ stored, lines },
+    now: by.created_at,
+    errorMessage: orderChanged,
+  })
   const reversal = { order, by }
   const cancel = updateRows(
     'orders',
@@ -201,6 +207,7 @@ async function planReturn(query: QueryRows, { order, parts }: DishRefund, by: Si
   )
   return {
     statements: [
+      ...parts.flatMap((part) => returnPart(reversal, part)),
       ...statements,
       ...(lines.length
         ? []
@@ -248,7 +255,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
         ),
         orderChanged,
       ),
-      ...(isEmptied ? [returnCoupons(reversal), releaseTableOfOrder(order.order_no)] : []),
+      ...(isEmptied ? [returnCoupons(reversal)] : []),
       // Points that paid for everything are all there is to give back.
       ...(isEmptied && account && !soldFor ? returnSpentPoints(reversal) : []),
       ...rewriteFees(order, fees),

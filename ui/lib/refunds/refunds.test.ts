@@ -204,6 +204,18 @@ describe('the refund of dishes', () => {
     expect(await netTurnover()).toBe(after.final_amount)
   })
 
+  test('leaves the returned part of an open order all that its line said', async () => {
+    const details = { spec_text: '大碗', remark: '少盐' }
+    store.sell({ cartItems: [noodles(details), fish()] })
+    store.db.exec(`UPDATE order_items SET category_id = 7; UPDATE orders SET status = 'pending'`)
+    await returnDishes({ 牛肉面: 1 })
+    const alike = { spec_name: '大碗', remark: '少盐', category_id: 7 }
+    expect(store.rows('SELECT * FROM order_items WHERE dish_id = 501')).toMatchObject([
+      { ...alike, quantity: 2, subtotal: 40, is_returned: 0 },
+      { ...alike, quantity: 1, subtotal: 20, is_returned: 1, status: 2 },
+    ])
+  })
+
   test('splits the line, and keeps the rows of the fees with their rates', async () => {
     const cartItems = [noodles({ spec_text: '大碗' }), fish()]
     store.sell({ cartItems, additionalFees: fees, guestCount: 3, finalAmount: 116 })

@@ -20,7 +20,8 @@ export interface BusinessDay {
 export interface BusinessHours {
   /** "unified" or "weekly". */
   mode: string
-  unified: TimeRange
+  /** The start and the end of every day. */
+  unified: string[]
   /** Null in a store that has never touched its hours. */
   weekly: BusinessDay[] | null
 }
@@ -36,12 +37,12 @@ export const defaultWeek = (): BusinessDay[] =>
     timeRanges: [{ ...usualHours }],
   }))
 
-export const dailyHours: Field<TimeRange> = {
+export const dailyHours: Field<string[]> = {
   read(stored) {
     const [start, end] = stored.split('-')
-    return { start: start || usualHours.start, end: end || usualHours.end }
+    return [start || usualHours.start, end || usualHours.end]
   },
-  write: ({ start, end }) => `${start ?? usualHours.start}-${end ?? usualHours.end}`,
+  write: (times) => times.join('-'),
 }
 
 const isDay = (day: unknown) =>

@@ -56,8 +56,6 @@ export async function planClearing(query: QueryRows, isKnownToHeadOffice: boolea
   ]
   // Their sales have just gone, and would be missed.
   if (present.some(({ name }) => name === 'online_payment_orders'))
-    statements.push({
-      sql: `UPDATE online_payment_orders SET error_msg = '业务数据已清空' WHERE error_msg IS NULL`,
-    })
+    statements.push({ sql: 'UPDATE online_payment_orders SET is_settled = 1 WHERE is_settled = 0' })
   return { tableCount: tables.length, statements }
 }

@@ -55,7 +55,7 @@ export const cashierKeys = {
   alipay_qrcode: text(),
 }
 
-/** Stored with only what the store has set; the rest follows head office. */
+/** Each level is stored, with only what the store has set: the rest follows head office. */
 export interface UpgradeRule {
   level_id: Id
   level_name: string

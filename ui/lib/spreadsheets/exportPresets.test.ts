@@ -14,6 +14,13 @@ import {
 test.each<[string, ExportColumn[], object, unknown]>([
   ['折扣率', orderColumns, { discount_rate: 1.2 }, '无折扣'],
   ['折扣率', orderColumns, {}, '无折扣'],
+  ['优惠金额', orderColumns, { discount_amount: 6, wipe_zero_amount: 0.5 }, '¥6.00'],
+  [
+    '优惠金额',
+    orderColumns,
+    { discount_amount: 6, reduction: 10.5, wipe_zero_amount: 0.5 },
+    '¥10.00',
+  ],
   ['支付方式', orderColumns, {}, '-'],
   ['支付方式', orderColumns, { payment_method: 'voucher' }, 'voucher'],
   ['状态', orderColumns, { status: 'partial_refunded' }, '部分退款'],

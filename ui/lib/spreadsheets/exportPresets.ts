@@ -57,6 +57,11 @@ export const orderStatusLabels: Record<string, string> = {
   split: '已拆台',
 }
 
+interface Reduced {
+  reduction?: number
+  wipe_zero_amount?: number | null
+}
+
 export const orderColumns: ExportColumn[] = [
   { header: '订单号', key: 'order_no', width: 20 },
   { header: '桌台', key: 'table_number', width: 10, format: orElse('外带') },
@@ -66,10 +71,11 @@ export const orderColumns: ExportColumn[] = [
   { header: '折扣率', key: 'discount_rate', width: 10, format: discount },
   {
     header: '优惠金额',
-    key: 'reduction',
+    key: 'discount_amount',
     width: 12,
-    format: (value, { wipe_zero_amount: wiped }: { wipe_zero_amount?: number | null }) =>
-      money(Math.max(0, Number(value ?? 0) - Number(wiped ?? 0))),
+    // Promotions and coupons are in the reduction alone, where the list has read it.
+    format: (value: CellValue, { reduction, wipe_zero_amount: wiped }: Reduced) =>
+      money(reduction == null ? value : Math.max(0, reduction - Number(wiped ?? 0))),
   },
   { header: '抹零', key: 'wipe_zero_amount', width: 10, format: money },
   { header: '实收金额', key: 'final_amount', width: 12, format: money },

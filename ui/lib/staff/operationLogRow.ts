@@ -26,9 +26,9 @@ export const insertLogRow = (
 ): GuardedStatement =>
   insertInto('operation_logs', {
     employee_id: row.employeeId,
-    type: row.type,
-    module: row.module,
-    action: row.action,
+    type: row.type || 'query',
+    module: row.module || '未知',
+    action: row.action || '未知操作',
     details: row.details,
     ip_address: '127.0.0.1',
     created_at: now,

@@ -42,8 +42,8 @@ test.each(['店长', '收银员', '服务员'] as const)('%s keeps every right o
   expect(granted(roleDefaultBuckets(role)).sort()).toEqual([...ROLE_PERMISSIONS[role]].sort())
 })
 
-test('an owner has every right, an unknown role none', () => {
-  expect(granted(roleDefaultBuckets('老板'))).toEqual(codes)
+test('an owner starts with the 69 rights of owners in the field, an unknown role with none', () => {
+  expect(granted(roleDefaultBuckets('老板'))).toHaveLength(69)
   expect(granted(roleDefaultBuckets('学徒'))).toEqual([])
 })
 

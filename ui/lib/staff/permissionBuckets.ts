@@ -4,7 +4,6 @@ import {
   MENU_PERMISSIONS,
   PERMISSION_LABELS,
   ROLE_PERMISSIONS,
-  type MenuCode,
   type PermissionCode,
   type Role,
 } from './permissions'
@@ -75,9 +74,12 @@ export function codesToBuckets(codes: string[]): PermissionBuckets {
 
 const everything = () => codesToBuckets(Object.keys(PERMISSION_LABELS))
 
+/** As the accounts of owners are stored everywhere; their role alone passes every test. */
+const ownerCodes = Object.keys(PERMISSION_LABELS).filter((code) => code !== 'points_exchange')
+
 export function roleDefaultBuckets(role: string): PermissionBuckets {
   const template = ROLE_PERMISSIONS[role as Role] ?? []
-  return template === 'all' ? everything() : codesToBuckets(template)
+  return codesToBuckets(template === 'all' ? ownerCodes : template)
 }
 
 /** A box that stands for several rights gives and takes them together. */
@@ -101,9 +103,7 @@ const labelled = <Code extends PermissionCode>(...codes: Code[]) =>
 const sections = [
   {
     title: '菜单访问权限',
-    fields: [
-      list('可访问菜单', 'menus', labelled(...(Object.keys(MENU_PERMISSIONS) as MenuCode[]))),
-    ],
+    fields: [list('可访问菜单', 'menus', labelled(...Object.values(MENU_PERMISSIONS)))],
   },
   {
     title: '订单权限',

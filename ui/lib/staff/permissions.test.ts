@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { grants, PERMISSION_LABELS, ROLE_PERMISSIONS } from './permissions'
+import {
+  grants,
+  MENU_PERMISSIONS,
+  PERMISSION_LABELS,
+  ROLE_PERMISSIONS,
+  TABLE_PERMISSIONS,
+} from './permissions'
 
 test.each([
   [['add_dish'], 'add_dish', true],
@@ -17,6 +23,10 @@ test.each([
 
 test('the templates have the rights that accounts in the field were given', () => {
   expect(Object.keys(PERMISSION_LABELS)).toHaveLength(70)
+  expect([MENU_PERMISSIONS.combos, TABLE_PERMISSIONS.table_merge]).toEqual([
+    'menu_combos',
+    'table_merge',
+  ])
   expect(ROLE_PERMISSIONS.店长).toHaveLength(66)
   expect(ROLE_PERMISSIONS.收银员).toHaveLength(19)
   expect(ROLE_PERMISSIONS.服务员).toHaveLength(8)

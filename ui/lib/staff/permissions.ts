@@ -1,5 +1,5 @@
-/** Every right with its name, by area; migrations and stored accounts know the codes. */
-export const MENU_PERMISSIONS = {
+/** Every right's name, by area; migrations and stored accounts know the codes. */
+const menuLabels = {
   menu_dashboard: '首页',
   menu_cashier: '收银台',
   menu_dishes: '菜品管理',
@@ -19,7 +19,7 @@ export const MENU_PERMISSIONS = {
   menu_about: '关于软件',
 }
 
-export const ORDER_PERMISSIONS = {
+const orderLabels = {
   refund_unserved: '未上菜退菜',
   refund_served: '已上菜退菜',
   reverse_checkout: '反结账',
@@ -27,7 +27,7 @@ export const ORDER_PERMISSIONS = {
   cancel_order: '取消订单',
 }
 
-export const DISCOUNT_PERMISSIONS = {
+const discountLabels = {
   order_discount: '整单打折',
   item_discount: '单品打折',
   free_order: '免单',
@@ -37,7 +37,7 @@ export const DISCOUNT_PERMISSIONS = {
   delete_served_dish: '删除已上菜菜品',
 }
 
-export const MEMBER_PERMISSIONS = {
+const memberLabels = {
   member_create: '创建会员',
   member_edit: '编辑会员',
   member_delete: '注销会员',
@@ -48,7 +48,7 @@ export const MEMBER_PERMISSIONS = {
   points_exchange: '积分兑换',
 }
 
-export const TABLE_PERMISSIONS = {
+const tableLabels = {
   table_merge: '并台',
   table_transfer: '转台',
   table_split: '拆分',
@@ -61,7 +61,7 @@ export const TABLE_PERMISSIONS = {
   table_manage: '桌台管理（旧）',
 }
 
-export const DISH_PERMISSIONS = {
+const dishLabels = {
   dish_create: '新增菜品',
   dish_edit: '编辑菜品',
   dish_delete: '删除菜品',
@@ -70,21 +70,21 @@ export const DISH_PERMISSIONS = {
   category_manage: '分类管理',
 }
 
-export const COMBO_PERMISSIONS = {
+const comboLabels = {
   combo_create: '新增套餐',
   combo_edit: '编辑套餐',
   combo_delete: '删除套餐',
   combo_manage: '套餐管理',
 }
 
-export const REPORT_PERMISSIONS = {
+const reportLabels = {
   view_reports: '查看报表',
   view_all_orders: '查看所有订单',
   export_data: '导出数据',
   view_statistics: '查看统计',
 }
 
-export const SYSTEM_PERMISSIONS = {
+const systemLabels = {
   manage_employees: '员工管理',
   manage_settings: '系统设置',
   view_logs: '查看日志',
@@ -97,19 +97,38 @@ export const SYSTEM_PERMISSIONS = {
 }
 
 export const PERMISSION_LABELS = {
-  ...MENU_PERMISSIONS,
-  ...ORDER_PERMISSIONS,
-  ...DISCOUNT_PERMISSIONS,
-  ...MEMBER_PERMISSIONS,
-  ...TABLE_PERMISSIONS,
-  ...DISH_PERMISSIONS,
-  ...COMBO_PERMISSIONS,
-  ...REPORT_PERMISSIONS,
-  ...SYSTEM_PERMISSIONS,
+  ...menuLabels,
+  ...orderLabels,
+  ...discountLabels,
+  ...memberLabels,
+  ...tableLabels,
+  ...dishLabels,
+  ...comboLabels,
+  ...reportLabels,
+  ...systemLabels,
 }
 
-export type MenuCode = keyof typeof MENU_PERMISSIONS
+export type MenuCode = keyof typeof menuLabels
 export type PermissionCode = keyof typeof PERMISSION_LABELS
+
+/** The right to open each page. */
+export const MENU_PERMISSIONS = Object.fromEntries(
+  Object.keys(menuLabels).map((code) => [code.replace('menu_', ''), code]),
+) as { [Code in MenuCode as Code extends `menu_${infer Page}` ? Page : never]: Code }
+
+const codesIn = <Labels extends object>(labels: Labels) =>
+  Object.fromEntries(Object.keys(labels).map((code) => [code, code])) as {
+    [Code in keyof Labels]: Code
+  }
+
+export const ORDER_PERMISSIONS = codesIn(orderLabels)
+export const DISCOUNT_PERMISSIONS = codesIn(discountLabels)
+export const MEMBER_PERMISSIONS = codesIn(memberLabels)
+export const TABLE_PERMISSIONS = codesIn(tableLabels)
+export const DISH_PERMISSIONS = codesIn(dishLabels)
+export const COMBO_PERMISSIONS = codesIn(comboLabels)
+export const REPORT_PERMISSIONS = codesIn(reportLabels)
+export const SYSTEM_PERMISSIONS = codesIn(systemLabels)
 
 export const OWNER = '老板'
 export const MANAGER = '店长'
@@ -122,24 +141,30 @@ export const MANAGER_RIGHTS = [
   'delete_served_dish',
 ] satisfies PermissionCode[]
 
-type Codes<Group> = (keyof Group)[]
-
-const codesOf = <Group extends object>(group: Group, ...without: Codes<Group>) =>
-  (Object.keys(group) as Codes<Group>).filter((code) => !without.includes(code))
+const without = (group: Record<string, PermissionCode>, ...left: PermissionCode[]) =>
+  Object.values(group).filter((code) => !left.includes(code))
 
 /** The rights that a new account of each role starts with. */
 export const ROLE_PERMISSIONS: Record<Role, 'all' | PermissionCode[]> = {
   老板: 'all',
   店长: [
-    ...codesOf(MENU_PERMISSIONS),
-    ...codesOf(ORDER_PERMISSIONS, 'cancel_order'),
-    ...codesOf(DISCOUNT_PERMISSIONS),
-    ...codesOf(MEMBER_PERMISSIONS, 'points_adjust'),
-    ...codesOf(TABLE_PERMISSIONS, 'table_delete', 'table_manage'),
-    ...codesOf(DISH_PERMISSIONS),
-    ...codesOf(COMBO_PERMISSIONS),
-    ...codesOf(REPORT_PERMISSIONS),
-    ...codesOf(SYSTEM_PERMISSIONS),
+    ...Object.values(MENU_PERMISSIONS),
+    ...without(ORDER_PERMISSIONS, 'cancel_order'),
+    ...Object.values(DISCOUNT_PERMISSIONS),
+    ...without(MEMBER_PERMISSIONS, 'points_adjust'),
+    ...without(TABLE_PERMISSIONS, 'table_delete', 'table_manage'),
+    ...Object.values(DISH_PERMISSIONS),
+    ...Object.values(COMBO_PERMISSIONS),
+    ...Object.values(REPORT_PERMISSIONS),
+    'view_logs',
+    'manage_marketing',
+    'manage_inventory',
+    'manage_print',
+    'manage_reservation',
+    'manage_online_payment',
+    'manage_settings',
+    'manage_employees',
+    'manage_backup',
   ],
   收银员: [
     'menu_dashboard',

@@ -56,7 +56,6 @@ export async function buildReturnStatements(
   order: OpenOrder,
   parts: LinePart[],
   cause: Cause,
-  errorMessage = '订单状态已变化（可能已结账），无法退菜',
 ) {
   const { now } = cause
   const returned = returnedColumns(cause)
@@ -66,7 +65,7 @@ export async function buildReturnStatements(
     stored,
     lines,
     now,
-    errorMessage,
+    errorMessage: '订单状态已变化（可能已结账），无法退菜',
   })
   const returnPart = (part: LinePart): GuardedStatement[] => {
     const { line, quantity } = part

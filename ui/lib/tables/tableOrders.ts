@@ -154,10 +154,10 @@ export function copyPart(part: LinePart, row: SqlRow): GuardedStatement {
   )
 }
 
-/** What is on the table has been cooked, whatever became of its ticket. */
+/** What is on the table has been cooked: with the time, no ticket of it follows. */
 export const serveLineStatement = (id: Id): GuardedStatement => ({
-  sql: `UPDATE order_items SET serving_status = 1, kitchen_printed = 1,
-          kitchen_printed_at = COALESCE(kitchen_printed_at, ?)
+  sql: `UPDATE order_items
+        SET serving_status = 1, kitchen_printed_at = COALESCE(kitchen_printed_at, ?)
         WHERE id = ? AND ${isUnreturnedSql}`,
   params: [localNow(), id],
   errorMessage: '菜品已被退菜或删除，请刷新后重试',

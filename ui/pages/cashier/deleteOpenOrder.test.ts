@@ -32,6 +32,9 @@ test.each([
     }
     await vi.waitUntil(() => warn.mock.calls.length)
     expect(warn.mock.calls).toEqual([['取餐号 A0012 的删单通知没有打印。请通知后厨，并检查打印机']])
-    expect(dispatch).toHaveBeenCalledTimes(status)
+    const lines = ['桌台 外带 的订单已清空取消', '订单号：cooking', '如有已打印的厨房单请作废']
+    expect(dispatch.mock.calls.map(([{ notice }]) => notice.lines)).toEqual(
+      status ? [[...lines, '取餐号 A0012']] : [],
+    )
   },
 )

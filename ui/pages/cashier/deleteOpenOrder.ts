@@ -36,10 +36,10 @@ export async function deleteOpenOrder(
     if (!(await hasReceived(orderNo, known))) return
     const lines = [
       `桌台 ${tableNumber ?? '外带'} 的订单已清空取消`,
-      // What stands on the ticket that is to go.
-      ...(tableNumber ? [] : [guests]),
       `订单号：${orderNo}`,
       '如有已打印的厨房单请作废',
+      // What else stands on the ticket that is to go.
+      ...(tableNumber || guests.endsWith(` ${orderNo}`) ? [] : [guests]),
     ]
     await printKitchenNotice({ title: '删单通知', lines, guests })
   }

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
 import { openPageBridge } from '@/testing/pageBridge'
-import { login } from '@/ui/core/staff/signIn'
 import { useUserStore } from '@/ui/core/staff/user'
 import { employeesSql, type Employee } from '@/ui/lib/staff/employees'
 import { editableBuckets } from '@/ui/lib/staff/permissionBuckets'
@@ -133,7 +132,10 @@ test('a new password opens a locked account at once', async () => {
            WHERE name = '王芳'`)
   const wang = read('王芳')
   await updateEmployee(wang, { ...fieldsOf(wang), password: 'new one' })
-  expect(await login('wang', 'new one')).toMatchObject({ success: true, mustChangePassword: false })
+  expect(await useUserStore().login('wang', 'new one')).toMatchObject({
+    success: true,
+    mustChangePassword: false,
+  })
 })
 
 test('a change made elsewhere meanwhile is kept', async () => {
@@ -150,7 +152,7 @@ test('a user name is given once', async () => {
   expect(await createEmployee(fields)).toBe(false)
   expect(told).toEqual(['用户名已存在'])
   expect(await createEmployee({ ...fields, username: 'ming' })).toBe(true)
-  expect(await login('ming', 'secret')).toMatchObject({ success: true })
+  expect(await useUserStore().login('ming', 'secret')).toMatchObject({ success: true })
 })
 
 test('an account that a connected store has yet to share gets another name, also at its next sign-in', async () => {

@@ -60,6 +60,10 @@ const giving = (until = 'NULL') =>
   `INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value, end_date)
    VALUES ('满百送券', 100, 'coupon', '{"coupon_id":"${id}"}', ${until});`
 
+const offering = (until: string) =>
+  `INSERT INTO points_exchange_items (name, type, type_id, points_required, end_date)
+   VALUES ('换券', 'coupon', ${id}, 100, ${until});`
+
 test.each<[RuleKind, string, string, number | undefined]>([
   ['coupons', '', '删除成功', undefined],
   ['coupons', held(1, 1), '已停用该券（已发放的券不受影响）', 0],
@@ -67,6 +71,9 @@ test.each<[RuleKind, string, string, number | undefined]>([
   ['coupons', "UPDATE coupons SET name = '充值赠送抵扣券'", '储值赠送的抵扣券', 1],
   ['coupons', giving(), '满赠活动「满百送券」', 1],
   ['coupons', giving("'2020-01-01'"), '删除成功', undefined],
+  ['coupons', `${giving()} UPDATE full_gift_activities SET status = 0`, '删除成功', undefined],
+  ['coupons', offering('NULL'), '积分兑换「换券」', 1],
+  ['coupons', offering("'2020-01-01'"), '删除成功', undefined],
   ['coupons', giving() + held(1), '已停用该券', 0],
   ['timediscount', attributed('fullreduce'), '删除成功', undefined],
   ['timediscount', attributed('timediscount'), '已停用该限时折扣（历史记录保留）', 0],

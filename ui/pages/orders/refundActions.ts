@@ -196,7 +196,7 @@ export async function submitOrderDishRefund(
     const known = await readKnownDishes(order.order_no)
     const failure = await book(plan.statements, { order, by })
     reload()
-    announceTables()
+    if (!isPaid(order)) announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
     if (!isPaid(order)) void callOffParts(order.order_no, known, parts, '订单页退菜')

@@ -125,6 +125,7 @@ test.each<[string, string, () => unknown]>([
 test('what was served or refunded since the warning was given is not cooked again', async () => {
   room.db.exec(`UPDATE orders SET status = 'refunded' WHERE order_no = 'N2'`)
   await markServed(line(1), () => {})
+  expect(line(1)).toMatchObject({ serving_status: 1, kitchen_printed: 0 })
   expect(missed()).toHaveLength(2)
   expect(await sendAgain()).toEqual([])
 })

@@ -396,7 +396,8 @@ describe('the kitchen hears of the dishes that it has under way', () => {
     seat('W', 1, [[10, 1, printed]], { table_id: null, customer_no: 'A0007' })
     await refundDishes('W', part(6, 1))
     await vi.waitUntil(() => room.notices.length)
-    expect(room.notices[0].slice(0, 3)).toEqual(['退菜通知', '取餐号：A0007', '菜品：菜6 x1'])
+    expect(room.notices[0].slice(0, 2)).toEqual(['退菜通知', '菜品：菜6 x1'])
+    expect(room.notices[0].at(-1)).toBe('取餐号：A0007')
   })
 
   /** Fish for table A4, whose ticket prints in this window or another until it is let. */

@@ -3,14 +3,14 @@ import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { localNow } from '@/common/time'
 import { isLackingSql } from '@/ui/lib/orders/kitchenRecord'
 import { readRows } from '@/ui/lib/read'
-import { isOpenSql, isSoldSql, marksFor } from '@/ui/lib/sql'
+import { isOpenSql, isSoldSql, marksFor, updateRows } from '@/ui/lib/sql'
 import { dishText, guestsText } from './kitchenTicket'
 
 /** Nothing is cooked any more for an order that was cancelled, refunded or joined to another. */
 const isWaitedForSql = `(${isOpenSql} OR ${isSoldSql})`
 
 /** What an order's ticket would bring to the kitchen. */
-export interface MissedTicket {
+export interface WaitingTicket {
   orderNo: string
   /** About all dishes. */
   remark: string | null
@@ -23,7 +23,7 @@ export interface MissedTicket {
   lineIds: Id[]
 }
 
-interface MissedLine {
+interface WaitingLine {
   order_no: string
   remark: string | null
   begun_at: string
@@ -38,11 +38,11 @@ interface MissedLine {
 }
 
 /** The noted dishes that are not out, without those that print, in the order in which they were sent. */
-export async function readMissedTickets(
+export async function readWaitingTickets(
   query: QueryRows,
   printing: string[],
-): Promise<MissedTicket[]> {
-  const lines = await readRows<MissedLine>(
+): Promise<WaitingTicket[]> {
+  const lines = await readRows<WaitingLine>(
     query,
     `SELECT i.order_no, w.note AS remark, w.begun_at, o.customer_no, t.number AS table_number,
             i.id, i.dish_name, i.spec_name, i.spec_selections, i.remark AS line_remark, i.quantity
@@ -54,7 +54,7 @@ export async function readMissedTickets(
      ORDER BY w.begun_at, w.rowid`,
     printing,
   )
-  const tickets = new Map<string, MissedTicket>()
+  const tickets = new Map<string, WaitingTicket>()
   for (const line of lines) {
     const { order_no: orderNo, remark, begun_at: begunAt } = line
     const ticket = tickets.get(orderNo) ?? {
@@ -70,23 +70,32 @@ export async function readMissedTickets(
   return [...tickets.values()]
 }
 
-/** By their ids alone: while they were printing they may have gone to another order. */
-export const markReceived = (lineIds: Id[]): GuardedStatement => ({
-  sql: `UPDATE order_items SET kitchen_printed = 1, kitchen_printed_at = ?
-        WHERE id IN (${marksFor(lineIds)})`,
+/**
+ * Named dishes by their ids alone: while they were printing they may have gone to another order.
+ * Without ids all that the order has.
+ */
+export const markPrinted = (orderNo: string, lineIds: Id[]) =>
+  updateRows(
+    'order_items',
+    { kitchen_printed: 1, kitchen_printed_at: localNow() },
+    lineIds.length
+      ? { sql: `id IN (${marksFor(lineIds)})`, params: lineIds }
+      : { sql: 'order_no = ? AND COALESCE(kitchen_printed, 0) = 0', params: [orderNo] },
+  )
+
+/** They have the time alone: no ticket follows. */
+export const markTold = (lineIds: Id[]): GuardedStatement => ({
+  sql: `UPDATE order_items SET kitchen_printed_at = ? WHERE id IN (${marksFor(lineIds)})`,
   params: [localNow(), ...lineIds],
 })
 
-/**
- * For what is sold without a kitchen printer in use; what was noted before stays. Where they are only
- * switched off, the staff are asked to tell the kitchen.
- */
-export const markSoldWithoutTicket = (orderNo: string, isToldByWord: boolean) => ({
-  sql: `UPDATE order_items SET kitchen_printed = ?, kitchen_printed_at = ?
+/** For what is sold without a kitchen printer in use; what was noted before stays. */
+export const markSoldWithoutTicket = (orderNo: string) => ({
+  sql: `UPDATE order_items SET kitchen_printed_at = ?
         WHERE order_no = ? AND ${isLackingSql} AND id NOT IN (
           SELECT CAST(key AS INTEGER) FROM unfinished_work
           WHERE kind IN ('kitchen_dish', 'held_dish'))`,
-  params: [Number(isToldByWord), localNow(), orderNo],
+  params: [localNow(), orderNo],
 })
 
 /**
