@@ -34,18 +34,22 @@ function switchScreen(id: string) {
 }
 
 function applyConfig() {
+  // The colour that the window began with.
+  document.adoptedStyleSheets = []
   document.body.className = `font-${config.fontSize}`
   document.documentElement.style.setProperty('--theme-color', config.themeColor || '')
   document.documentElement.style.setProperty('--background', config.backgroundColor || '')
 }
 
-function showIdle({ content }: Data<'idle'>) {
+function showIdle({ content }: Partial<Data<'idle'>>) {
   switchScreen('idleScreen')
-  const video = content.type === 'video' && content.videoPath
-  const image = content.type === 'image' && content.imagePath
+  const video = content?.type === 'video' && content.videoPath
+  const image = content?.type === 'image' && content.imagePath
   showMedium('idleVideo', video)
   showMedium('idleImage', image)
-  write('idleText', !video && !image && (content.text || '欢迎光临'))
+  const text = element('idleText')
+  text.hidden = !!(video || image)
+  if (content && !text.hidden) text.textContent = content.text || '欢迎光临'
 }
 
 const card = (item: Data<'order'>['items'][number]) => `
@@ -81,7 +85,7 @@ function showOrder({ customerNo, totalAmount, totals, items }: Data<'order'>) {
 function showPayment({ amount, message, qrCode }: Data<'payment'>) {
   switchScreen('paymentScreen')
   write('paymentAmount', yuanText(amount))
-  write('paymentMessage', message)
+  write('paymentMessage', message || '请支付')
   element('paymentQR').hidden = !qrCode
   showMedium('paymentQRImage', qrCode)
 }
@@ -92,7 +96,7 @@ function showPaymentComplete({ success, amount, change, message }: Data<'payment
   element('completeIcon').classList.toggle('failed', !success)
   write('completeAmount', yuanText(amount))
   write('completeChange', change > 0 && `找零：${yuanText(change)}`)
-  write('completeMessage', message)
+  write('completeMessage', message || '支付成功，感谢惠顾！')
 }
 
 function showPromotion({ video, image, title, description }: Data<'promotion'>) {
@@ -106,7 +110,7 @@ function showPromotion({ video, image, title, description }: Data<'promotion'>) 
 function showCallNumber({ number, message }: Data<'call-number'>) {
   switchScreen('callNumberScreen')
   write('callNumberValue', number)
-  write('callNumberMessage', message)
+  write('callNumberMessage', message || '请到取餐台取餐')
 }
 
 function handleUpdate({ mode, data }: Screen) {

@@ -205,7 +205,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   showOn(display: { bounds: Bounds }): void {
     this.place(display.bounds)
     this.show('fullscreen')
-    this.once('ready', () => void this.keepOnTop().catch(() => {}))
+    this.keepOnTop().catch(() => {})
     openWindows()
       .findLast((window) => window !== this && window.isVisible)
       ?.focus()

@@ -34,7 +34,7 @@ let caller: AppWindow | undefined
 /** The window whose request is being handled; a handler asks before it waits for anything. */
 export const callingWindow = (): AppWindow | undefined => caller
 
-type Payload<C extends EventChannel> = Events[C] extends void ? [] : [payload: Events[C]]
+export type Payload<C extends EventChannel> = Events[C] extends void ? [] : [payload: Events[C]]
 
 function deliver(line: Line | undefined, message: string | Uint8Array): void {
   if (line?.socket?.readyState === WebSocket.OPEN) line.socket.send(message)

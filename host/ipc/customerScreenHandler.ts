@@ -38,9 +38,9 @@ export const customerScreenHandlers = {
     }),
   'customer-screen:close': () =>
     answer('关闭副屏', async () => {
-      await manager.closeWindow()
+      const reply = await manager.closeWindow()
       saveAsSwitchedOff()
-      return { success, message: '副屏已关闭' }
+      return reply
     }),
   'customer-screen:get-config': () =>
     answer('获取配置', () => ({ success, config: loadConfigFromDatabase() })),

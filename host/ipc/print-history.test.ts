@@ -199,7 +199,8 @@ describe('print queue', () => {
   })
 
   test('cleaning removes finished tasks only', async () => {
-    for (let i = 0; i < 4; i++) await add()
+    for (let i = 0; i < 5; i++) await add()
+    store.db.exec("UPDATE print_queue SET status = 'completed' WHERE id = 5")
     await records['print:updateQueue']({ id: 1, status: 'completed' })
     at(2026, 3, 12)
     await records['print:updateQueue']({ id: 2, status: 'failed', errorMessage: '缺纸' })
@@ -208,7 +209,7 @@ describe('print queue', () => {
     expect(await records['print:cleanQueue']({ hoursToKeep: 0 })).toMatchObject({
       data: { deleted: 1 },
     })
-    expect(await ids(null)).toEqual([3, 4])
+    expect(await ids(null)).toEqual([3, 4, 5])
     await records['print:deleteQueue']({ id: 3 })
     expect(await records['print:deleteQueue']({ id: 3 })).toEqual({
       success: false,

@@ -2,17 +2,18 @@ import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { customerScreenHandlers as channels } from '@/host/ipc/customerScreenHandler'
-import { orderScreen, resolveMediaUrl } from '@/host/services/customerDisplay/screens'
+import { callScreen, orderScreen, resolveMediaUrl } from '@/host/services/customerDisplay/screens'
 import type { watchDisplays } from '@/shell/displays'
 import { mediaFile } from '@/shell/media'
 import { openTestStore } from '@/testing/database'
-import { selectDisplay } from './customerScreen'
+import { customerScreenManager as manager, selectDisplay } from './customerScreen'
 import { joinTill } from './till'
 
 const at = (x: number) => ({ id: `at ${x}`, bounds: { x, y: 0, width: 800, height: 600 } })
 
 class FakeWindow extends EventEmitter {
   isClosed = false
+  inject() {}
   showOn() {}
   isWithin = async ({ x }: { x: number }) => x === 0
   loads = 0
@@ -103,6 +104,15 @@ test('a close does not overtake an opening, nor a replaced window take its succe
     'config',
     'idle',
   ])
+})
+
+test('a message is only sent while there is a window', async () => {
+  const send = () => manager.sendToScreen('customer-screen:update', callScreen({}))
+  expect(send()).toBe(false)
+  await open()
+  expect(send()).toBe(true)
+  expect(await manager.closeWindow()).toEqual({ success: true, message: '副屏已关闭' })
+  expect(send()).toBe(false)
 })
 
 test('a page that crashed is loaded anew, but not for ever', async () => {

@@ -1,6 +1,7 @@
 import { defaultDisplayConfig, type DisplayConfig } from '@/common/displayConfig'
 import { messageOf } from '@/common/error'
-import { giveBridge, sendTo } from '@/host/bridge/server'
+import type { EventChannel } from '@/host/bridge/events'
+import { giveBridge, sendTo, type Payload } from '@/host/bridge/server'
 import * as screens from '@/host/services/customerDisplay/screens'
 import { createLogger } from '@/host/utils/log'
 import { displays, watchDisplays, type Display } from '@/shell/displays'
@@ -34,6 +35,14 @@ async function coversTill({ bounds }: Display): Promise<boolean> {
 }
 
 const refused = (message: string) => ({ success: false as const, message })
+
+/** Has the page begin in its colour, before the configuration reaches it. */
+const beginWith = (background: string) => `{
+  const sheet = new CSSStyleSheet()
+  sheet.insertRule(':root {}')
+  sheet.cssRules[0].style.setProperty('--background', ${JSON.stringify(background)})
+  document.adoptedStyleSheets = [sheet]
+}`
 
 const placeOf = ({ id, bounds }: Display) => ({ id, bounds })
 
@@ -103,7 +112,8 @@ class CustomerScreenManager {
       this.showIdle()
     })
     giveBridge(window)
-    window.showOn(display)
+    window.inject(beginWith(this.config.backgroundColor))
+    window.once('ready', () => window.showOn(display))
     const load = () => window.load(`${pagesOrigin}/customer-display/`)
     let crashedAt = 0
     window.on('gone', () => {
@@ -117,7 +127,10 @@ class CustomerScreenManager {
   }
 
   closeWindow() {
-    return this.inTurn(() => this.close())
+    return this.inTurn(() => {
+      this.close()
+      return { success: true as const, message: '副屏已关闭' }
+    })
   }
 
   private close(): void {
@@ -147,18 +160,25 @@ class CustomerScreenManager {
     }
   }
 
-  updateConfig(config: Partial<DisplayConfig>): void {
+  updateConfig(config: Partial<DisplayConfig>) {
     this.config = { ...this.config, ...config }
     this.sendConfig()
+    return { success: true as const, message: '配置已更新' }
   }
 
   private sendConfig(): void {
-    sendTo(this.customerWindow, 'customer-screen:config', this.config)
+    this.sendToScreen('customer-screen:config', this.config)
   }
 
-  private sendToScreen(screen: screens.Screen): void {
+  /** Answers whether there was a window to send it to. */
+  sendToScreen<C extends EventChannel>(channel: C, ...message: Payload<C>): boolean {
+    sendTo(this.customerWindow, channel, ...message)
+    return this.isOpen()
+  }
+
+  private show(screen: screens.Screen): void {
     log.debug('显示界面:', screen.mode)
-    sendTo(this.customerWindow, 'customer-screen:update', screen)
+    this.sendToScreen('customer-screen:update', screen)
   }
 
   private idleAfter(milliseconds: number): NodeJS.Timeout {
@@ -176,16 +196,14 @@ class CustomerScreenManager {
   showIdle(): void {
     this.currentMode = 'idle'
     // A timer calls this too, and must not fail over a configuration without its content.
-    this.sendToScreen(
-      screens.idleScreen(this.config.idleContent ?? defaultDisplayConfig.idleContent),
-    )
+    this.show(screens.idleScreen(this.config.idleContent ?? defaultDisplayConfig.idleContent))
   }
 
   showOrder(order: screens.ShownOrder): void {
     this.clearIdleTimer()
     this.clearCompleteTimer()
     this.currentMode = 'order'
-    this.sendToScreen(screens.orderScreen(order))
+    this.show(screens.orderScreen(order))
     if (this.config.idleTimeout > 0) this.idleTimer = this.idleAfter(this.config.idleTimeout * 1000)
   }
 
@@ -193,25 +211,25 @@ class CustomerScreenManager {
     this.clearIdleTimer()
     this.clearCompleteTimer()
     this.currentMode = 'payment'
-    this.sendToScreen(screens.paymentScreen(payment))
+    this.show(screens.paymentScreen(payment))
   }
 
   showPaymentComplete(result: screens.ShownResult): void {
     this.clearCompleteTimer()
-    this.sendToScreen(screens.resultScreen(result))
+    this.show(screens.resultScreen(result))
     this.completeTimer = this.idleAfter(RESULT_STAYS)
   }
 
   showPromotion(promotion: screens.ShownPromotion): void {
     this.currentMode = 'idle'
-    this.sendToScreen(screens.promotionScreen(promotion))
+    this.show(screens.promotionScreen(promotion))
   }
 
   showCallNumber(call: screens.ShownCall): void {
     this.clearIdleTimer()
     this.clearCompleteTimer()
     this.currentMode = 'call-number'
-    this.sendToScreen(screens.callScreen(call))
+    this.show(screens.callScreen(call))
     this.idleTimer = this.idleAfter(CALL_STAYS)
   }
 }

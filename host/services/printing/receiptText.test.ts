@@ -18,7 +18,7 @@ const order = {
 }
 
 test('a receipt on 80 mm paper, as the three services mark it up', () => {
-  const dashes = '-'.repeat(48)
+  const dashes = '-'.repeat(32)
   expect(buildReceiptText(order, 'feie', '80mm').split('<BR>')).toEqual([
     '<CB>小馆</CB>',
     dashes,
@@ -59,7 +59,7 @@ test('on narrow paper a Chinese character takes two of the 32 columns', () => {
     subtotal: 2,
   }))
   const lines = buildReceiptText({ items }, 'xprinter', '58mm').split('<BR>')
-  expect(lines[1]).toBe('-'.repeat(32))
+  expect(lines[1]).toBe('-'.repeat(24))
   expect(lines.slice(8, 11)).toEqual([
     '一二三四五六七八九十一 x1 ¥2.00',
     '一二三四五六七八九十一二',
@@ -104,7 +104,7 @@ test("customers' text cannot command the printer", () => {
   const items = [{ dish_name: '面', quantity: 1, subtotal: 1, remark: '</CB><cut> 3<5 <PLUGIN>' }]
   expect(buildKitchenText({ items }, 'feie')).toContain('备注: ＜/CB>＜cut> 3<5 ＜PLUGIN><BR>')
   expect(buildNoticeText({ lines: ['<\x1bCUT>\r\n\x1bp'], timeText: 'T' }, 'feie')).toBe(
-    `<CB>通知</CB><BR>${'-'.repeat(48)}<BR>＜CUT> p<BR>${'-'.repeat(48)}<BR>T<BR><BR><BR><CUT>`,
+    `<CB>通知</CB><BR>${'-'.repeat(32)}<BR>＜CUT> p<BR>${'-'.repeat(32)}<BR>T<BR><BR><BR><CUT>`,
   )
 })
 

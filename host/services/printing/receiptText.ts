@@ -61,6 +61,9 @@ const amount = (value: unknown): string => formatAmount(Number(value) || 0)
 const ticket = (lines: string[], tags: Tags): string =>
   lines.join(tags.lineBreak) + tags.lineBreak + tags.cut
 
+const dividerOf = (character: string, paperSize?: string | null): string =>
+  character.repeat(Math.min(paperSize === '58mm' ? 24 : 32, paperOf(paperSize).columns))
+
 export function buildReceiptText(
   order: Partial<OrderData>,
   vendor: unknown,
@@ -68,7 +71,7 @@ export function buildReceiptText(
 ): string {
   const tags = tagsOf(vendor)
   const { columns } = paperOf(paperSize)
-  const divider = '-'.repeat(columns)
+  const divider = dividerOf('-', paperSize)
   const atRight = (label: string, figures: string) =>
     figureLines(columns, label, ' '.repeat(columns) + figures)
   const items = (order.items ?? []).flatMap((item) => [
@@ -115,7 +118,7 @@ export function buildKitchenText(
 ): string {
   const tags = tagsOf(vendor)
   const { columns } = paperOf(paperSize)
-  const divider = '='.repeat(columns)
+  const divider = dividerOf('=', paperSize)
   const items = (order.items ?? []).flatMap((item, index) => [
     ...(item.is_added ? [tags.bold('【加菜】')] : []),
     // Large type is twice as wide.
@@ -155,7 +158,7 @@ export function buildNoticeText(
 ): string {
   const tags = tagsOf(vendor)
   const { columns } = paperOf(paperSize)
-  const divider = '-'.repeat(columns)
+  const divider = dividerOf('-', paperSize)
   return ticket(
     [
       tags.centredLarge(safe(notice.title || '通知')),

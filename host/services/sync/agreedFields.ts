@@ -1,6 +1,16 @@
 import type { Id } from '@/common/id'
 import type { Row } from '@/host/db/connection'
 
+/** Never written over a recharge or a sale that head office has not heard of. */
+export const FUNDS_FIELDS = [
+  'balance',
+  'balance_principal',
+  'balance_gift',
+  'points',
+  'total_consume',
+  'visit_count',
+]
+
 /** So many answers in a row are seldom lost. */
 const MOST_SENT = 5
 

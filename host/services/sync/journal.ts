@@ -13,10 +13,14 @@ export interface SyncFailure {
   dataType: string
   count: number
   reason: string
+  /** Of the row that it concerns. */
+  name?: string
+  /** What head office says of it. */
+  cause?: string
   /** The key in `sync_config` of a note that somebody has to close. */
   note?: string
   /** Another entry or a note tells it more exactly, or it concerns a dish that is sold out anyway. */
-  needsNobody?: true
+  needsNobody?: boolean
 }
 
 interface SyncLogRow {
@@ -68,16 +72,19 @@ export class Journal {
     dataType: string,
     count: number,
     reason: string,
-    needsNobody = false,
+    more: Pick<SyncFailure, 'name' | 'cause' | 'needsNobody'> = {},
   ): void {
-    const mark = needsNobody && ({ needsNobody } as const)
     if (!dataType || dataType === '-') dataType = (direction === 'push' && this.few?.[0]) || '-'
-    this.lastFailures.push({ direction, dataType, count, reason, ...mark })
+    this.lastFailures.push({ direction, dataType, count, reason, ...more })
   }
 
-  markToldBetter(dataType: string, reason: string): void {
+  markToldBetter(dataType: string, reason: string, cause?: string): void {
     const entry = this.lastFailures.find(
-      (each) => each.dataType === dataType && each.reason === reason && !each.needsNobody,
+      (each) =>
+        each.dataType === dataType &&
+        each.reason === reason &&
+        each.cause === cause &&
+        !each.needsNobody,
     )
     if (entry) entry.needsNobody = true
   }

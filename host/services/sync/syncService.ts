@@ -121,8 +121,8 @@ export class SyncService implements Engine {
   /** Those of the latest pull and push, and what waits for a person. */
   getFailures(): SyncFailure[] {
     const parked = orLog('读取待人工处理记录失败:', () => readParked(this.db)) ?? []
-    const hasNote = ({ reason }: SyncFailure) =>
-      parked.some(({ failure }) => failure.reason === reason)
+    const hasNote = ({ reason, name }: SyncFailure) =>
+      parked.some(({ failure }) => failure.reason === reason && failure.name === name)
     return [
       ...this.journal.lastFailures.filter((failure) => !hasNote(failure)),
       ...parked.flatMap(({ failure, isClosed }) => (isClosed ? [] : failure)),

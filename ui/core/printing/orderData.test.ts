@@ -36,7 +36,7 @@ test("a receipt has all fees, the room's too, or fails; it names who took the mo
       { fee_name: '服务费', amount: 30 },
     ],
   })
-  expect(await totals()).toBe('原价¥100.00 茶位费+¥4.00 服务费+¥30.00 实付¥134.00')
+  expect(await totals()).toBe('原价¥100.00 茶位费¥4.00 服务费¥30.00 实付¥134.00')
 
   db.exec('DROP TABLE order_additional_fees')
   await expect(readReceipt('D1')).rejects.toThrow('order_additional_fees')
@@ -97,5 +97,5 @@ test("an order from outside is charged none of the store's fees", async () => {
   db.exec(`INSERT INTO order_additional_fees (order_id, order_no, fee_name, fee_type, amount)
     VALUES (1, 'D1', '打包费', 'fixed', 2)`)
   line('D1', 1, 68)
-  expect(await totals()).toBe('原价¥68.00 折扣-¥8.00 服务费+¥5.00 实付¥65.00')
+  expect(await totals()).toBe('原价¥68.00 服务费¥5.00 折扣-¥8.00 实付¥65.00')
 })

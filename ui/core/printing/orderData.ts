@@ -56,6 +56,12 @@ export async function buildPrintOrderData(
   options: OrderDataOptions = {},
 ): Promise<OrderData> {
   const bill = composeBill(order, lines, options.showDiscount)
+  const { original, fees, charges, ...others } = bill.parts
+  // What is added comes first here, and needs no sign.
+  const added = [...fees, ...charges].map(({ label, text }) => ({
+    label,
+    text: text.replace('+', ''),
+  }))
   return {
     storeName: options.storeName || 'Lumeno餐饮管理系统',
     orderNo: order.order_no,
@@ -78,7 +84,7 @@ export async function buildPrintOrderData(
     finalAmount: Number(order.final_amount) || 0,
     additionalFees: bill.fees,
     paymentMethod: bill.payMethod,
-    totals: bill.totals,
+    totals: [original, added, ...Object.values(others)].flat(),
     remark: order.remark,
   }
 }

@@ -40,7 +40,7 @@ test.each([
 
 test.each([
   ['refund_unserved', [true, false]],
-  ['refund_served', [false, true]],
+  ['refund_served', [false, false]],
   ['delete_served_dish', [false, true]],
 ])('at the till %s takes off waiting and served dishes: %j', (right, expected) => {
   signIn('收银员', [right])

@@ -30,9 +30,9 @@ export const canRefundDish = (served = false) =>
   served ? canRefundServedDish() : canRefundUnservedDish()
 export const canReverseCheckout = () => managerOr('reverse_checkout')
 export const canDeleteServedDish = () => managerOr('delete_served_dish')
-/** At the till either right goes for what was served: that to delete it there, or to return it. */
+/** At the till, where what was served is deleted, and what the kitchen still has is returned. */
 export const canTakeOffDish = (served: boolean) =>
-  canRefundDish(served) || (served && canDeleteServedDish())
+  served ? canDeleteServedDish() : canRefundUnservedDish()
 export const canRefundBalance = () => hasPermission('balance_refund')
 export const canOrderDiscount = () => hasPermission('order_discount')
 export const canItemDiscount = () => hasPermission('item_discount')

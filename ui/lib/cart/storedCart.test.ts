@@ -8,9 +8,10 @@ import type { PricingRules } from '@/ui/lib/pricing/priceCart'
 import { defaultCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import { reconcileTableStatuses } from '@/ui/lib/tables/tableStatus'
 import { emptyCart, type CartState, type ResumedOrder } from './cart'
-import { dishLine } from './cartOperations'
+import { clearMember, dishLine } from './cartOperations'
 import { readResumedOrder } from './resumedOrder'
 import { readLastOrder, reuseOrder } from './reuseOrder'
+import { packCart, unpackCart } from './savedCart'
 import {
   clearedTooLateMessage,
   clearOrderStatements,
@@ -165,6 +166,17 @@ describe('an order taken back', () => {
     const cart = cartOf({ orderMode: 'dine_in' })
     resumeOrder(cart, { ...resumed, table: null })
     expect(cart.orderMode).toBe('takeout')
+  })
+
+  it('loses its member’s rate with the member, or a stranger would have it', () => {
+    const cart = cartOf({})
+    const member = { id: 7, name: '王芳', discount: 0.88 }
+    resumeOrder(cart, { ...resumed, member, discountRate: 8.8 })
+    const reloaded = unpackCart(packCart(cart, 1))!
+    for (const taken of [cart, reloaded]) {
+      clearMember(taken)
+      expect(taken.discountRate).toBe(10)
+    }
   })
 
   it('is placed anew with its returned line and the marks made meanwhile, and leaves a table it moved from', () => {

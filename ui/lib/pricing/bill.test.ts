@@ -166,18 +166,25 @@ test.each(cases)('%s', (_, order, lines, expected) => {
   expect(Math.abs(ofLines - fen[0])).toBeLessThanOrEqual(isWeighed ? lines.length : 0)
 })
 
-test('a promotion is named with its kind', () => {
+test('a promotion is named with its kind, and full reductions that stack are one', () => {
   const shares = [
     ['timediscount', '午市'],
     ['secondhalf', '第二份半价'],
     ['fullreduce', '满150减30'],
+    ['fullreduce', '满100减10'],
+    ['coupon', '五元券'],
   ] as const
   const { promotions } = billedPromotions(
     shares.map(([activity_type, activity_name]) => ({
       ...{ activity_type, activity_name, discount_amount: 1 },
     })),
   )
-  expect(promotions!.map(({ name }) => name)).toEqual(['限时折扣 午市', '第二份半价', '满150减30'])
+  expect(promotions).toEqual([
+    { name: '限时折扣 午市', amount: 1 },
+    { name: '第二份半价', amount: 1 },
+    { name: '满150减30 + 满100减10', amount: 2 },
+    { name: '五元券', amount: 1 },
+  ])
 })
 
 test.each<[Partial<PrintedOrder>, string]>([

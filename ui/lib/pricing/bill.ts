@@ -65,7 +65,7 @@ export interface TotalRow {
 }
 
 /** The rows of a bill by what they tell, in their order. */
-interface BillParts {
+export interface BillParts {
   original: TotalRow[]
   promotions: TotalRow[]
   /** The order's own discount, or what nothing else explains. */
@@ -116,11 +116,28 @@ export function promotionLabel({
   return kind && kind !== name ? `${kind} ${name}` : name
 }
 
+/** Full reductions that were given together read as one. */
+export function joinFullReductions<
+  Share extends Pick<Attribution, 'activity_type' | 'activity_name' | 'discount_amount'>,
+>(shares: Share[]): Share[] {
+  const [first, ...others] = shares.filter(({ activity_type }) => activity_type === 'fullreduce')
+  if (!others.length) return shares
+  const stacked = [first, ...others]
+  const joined = {
+    ...first,
+    activity_name: stacked.map(({ activity_name }) => activity_name).join(' + '),
+    discount_amount: stacked.reduce((sum, { discount_amount }) => sum + discount_amount, 0),
+  }
+  return shares
+    .filter((share) => !others.includes(share))
+    .map((share) => (share === first ? joined : share))
+}
+
 /** What a sale's shares of its discount bring to the bill, in the cart or as they are stored. */
 export const billedPromotions = (
   shares: Pick<Attribution, 'activity_type' | 'activity_name' | 'discount_amount' | 'detail'>[],
 ): Pick<BilledOrder, 'promotions' | 'full_gift'> => ({
-  promotions: shares.map((share) => ({
+  promotions: joinFullReductions(shares).map((share) => ({
     name: promotionLabel(share),
     amount: share.discount_amount,
   })),

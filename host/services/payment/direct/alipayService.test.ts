@@ -97,6 +97,10 @@ test('an amount that is no number is not sent', async () => {
   expect((await client.createOrder({ orderNo: 'S1', amount: NaN })).success).toBe(false)
 })
 
+test('a refund without its request fails outright', async () => {
+  await expect(client.refund(undefined!)).rejects.toThrow(TypeError)
+})
+
 test('the sandbox and the older digest are used where they are configured', async () => {
   const sandboxGatewayUrl = `${provider.origin}/sandbox/gateway.do`
   const older = new AlipayService({ ...config, signType: 'RSA', sandbox: true, sandboxGatewayUrl })

@@ -59,6 +59,9 @@ export class AlipayService extends PaymentService<AlipayConfig> {
   private readonly gatewayUrl = this.config.sandbox
     ? this.config.sandboxGatewayUrl || 'https://openapi-sandbox.dl.alipaydev.com/gateway.do'
     : this.config.gatewayUrl || 'https://openapi.alipay.com/gateway.do'
+  private readonly version = '1.0'
+  private readonly format = 'JSON'
+  private readonly charset = 'utf-8'
 
   override init(): Result {
     return this.attempt('初始化', () => {
@@ -107,9 +110,9 @@ export class AlipayService extends PaymentService<AlipayConfig> {
     })
   }
 
-  override refund(request: RefundRequest): Result<Refund> {
+  override async refund(request: RefundRequest): Result<Refund> {
+    const { orderNo, refundNo, refundAmount, reason } = request
     return this.attempt('申请退款', async () => {
-      const { orderNo, refundNo, refundAmount, reason } = request
       const reply = await this.call('alipay.trade.refund', {
         out_trade_no: orderNo,
         refund_amount: amountText(refundAmount),
@@ -154,6 +157,8 @@ export class AlipayService extends PaymentService<AlipayConfig> {
     return sign(this.digest, text, this.privateKey).toString('base64')
   }
 
+  readonly formatDate = formatLocalDateTime
+
   mapTradeStatus(status?: string): PaymentState {
     return states.get(status) ?? 'unknown'
   }
@@ -162,11 +167,11 @@ export class AlipayService extends PaymentService<AlipayConfig> {
     const parameters = {
       app_id: this.appId,
       method,
-      format: 'JSON',
-      charset: 'utf-8',
+      format: this.format,
+      charset: this.charset,
       sign_type: this.signType,
-      timestamp: formatLocalDateTime(new Date()),
-      version: '1.0',
+      timestamp: this.formatDate(new Date()),
+      version: this.version,
       ...further,
       biz_content: JSON.stringify(content),
     }

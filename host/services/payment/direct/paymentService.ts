@@ -85,6 +85,7 @@ export class PaymentService<Config extends object = object> {
     throw missing('closeOrder')
   }
 
+  /** Called without its request it fails outright: no record could say which refund has failed. */
   async refund(_request: RefundRequest): Result<Refund> {
     throw missing('refund')
   }

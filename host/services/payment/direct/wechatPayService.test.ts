@@ -124,6 +124,11 @@ describe('version 3', () => {
     expect(reply).toEqual({ success: false, error, action: '创建订单(V3)' })
   })
 
+  test('a refund without its request fails outright, and nothing is sent', async () => {
+    await expect(new WechatPayService(v3).refund(undefined!)).rejects.toThrow(TypeError)
+    expect(provider.requests).toEqual([])
+  })
+
   test('the downloaded certificate verifies notifications, and replies as they came', async () => {
     const client = new WechatPayService(v3)
     const notification = { id: '1', summary: '支付成功' }

@@ -81,7 +81,6 @@ export class WechatPayService extends PaymentService<WechatPayConfig> {
   private readonly notifyUrl = this.config.notifyUrl ?? ''
   private readonly apiBaseUrl = this.config.apiBaseUrl || 'https://api.mch.weixin.qq.com'
   private readonly useV3 = this.config.useV3 !== false
-  private readonly version = this.useV3 ? 'V3' : 'V2'
 
   override init(): Result {
     return this.attempt('初始化', async () => {
@@ -94,63 +93,40 @@ export class WechatPayService extends PaymentService<WechatPayConfig> {
         this.checkConfig(['appId', 'mchId', 'apiKey'])
       }
       this.initialized = true
-      this.log('info', '微信支付服务初始化成功', { mchId: this.mchId, version: this.version })
+      this.log('info', '微信支付服务初始化成功', {
+        mchId: this.mchId,
+        version: this.useV3 ? 'V3' : 'V2',
+      })
     })
   }
 
   override createOrder(order: OrderRequest): Result<CreatedOrder> {
-    return this.attempt(`创建订单(${this.version})`, async () => {
-      const { orderNo, amount } = order
-      const code = await (this.useV3 ? this.createOrderV3(order) : this.createOrderV2(order))
-      this.log('info', `创建微信支付订单成功(${this.version})`, { orderNo, amount })
-      return { orderNo, ...code }
-    })
+    return this.useV3 ? this.createOrderV3(order) : this.createOrderV2(order)
   }
 
   override queryOrder(orderNo: string): Result<FoundOrder> {
-    return this.attempt(`查询订单(${this.version})`, async () => ({
-      orderNo,
-      ...(await (this.useV3 ? this.queryOrderV3(orderNo) : this.queryOrderV2(orderNo))),
-    }))
+    return this.useV3 ? this.queryOrderV3(orderNo) : this.queryOrderV2(orderNo)
   }
 
   override closeOrder(orderNo: string): Result {
-    return this.attempt(`关闭订单(${this.version})`, async () => {
-      if (this.useV3)
-        await this.requestV3(`${orderPath(orderNo)}/close`, 'POST', { mchid: this.mchId })
-      else await this.requestV2('/pay/closeorder', this.aboutOrder(orderNo), '关闭订单失败')
-      this.log('info', `关闭订单成功(${this.version})`, { orderNo })
+    if (this.useV3) return this.closeOrderV3(orderNo)
+    return this.attempt('关闭订单(V2)', async () => {
+      await this.requestV2('/pay/closeorder', this.aboutOrder(orderNo), '关闭订单失败')
+      this.log('info', '关闭订单成功(V2)', { orderNo })
     })
   }
 
   override refund(request: RefundRequest): Result<Refund> {
-    return this.attempt(`申请退款(${this.version})`, async () => {
-      if (!this.useV3) throw new Error('V2退款需要商户证书，请使用V3版本')
-      const { orderNo, refundNo, refundAmount, totalAmount, reason } = request
-      const [refund, total] = [this.yuanToFen(refundAmount), this.yuanToFen(totalAmount)]
-      const reply = await this.requestV3<{ status: string; refund_id: string }>(
-        '/v3/refund/domestic/refunds',
-        'POST',
-        {
-          out_trade_no: orderNo,
-          out_refund_no: refundNo,
-          reason: reason || '用户退款',
-          amount: { refund, total, currency: 'CNY' },
-        },
-      )
-      return { refundNo, status: reply.status, refundId: reply.refund_id }
+    if (this.useV3) return this.refundV3(request)
+    return this.attempt('申请退款(V2)', () => {
+      throw new Error('V2退款需要商户证书，请使用V3版本')
     })
   }
 
   override queryRefund(refundNo: string): Result<Refund> {
-    return this.attempt(`查询退款(${this.version})`, async () => {
-      if (!this.useV3) throw new Error('请使用V3版本查询退款')
-      const path = `/v3/refund/domestic/refunds/${encodeURIComponent(refundNo)}`
-      const reply = await this.requestV3<{ status: string; amount: { refund: number } }>(
-        path,
-        'GET',
-      )
-      return { refundNo, status: reply.status, refundAmount: this.fenToYuan(reply.amount.refund) }
+    if (this.useV3) return this.queryRefundV3(refundNo)
+    return this.attempt('查询退款(V2)', () => {
+      throw new Error('请使用V3版本查询退款')
     })
   }
 
@@ -185,32 +161,75 @@ export class WechatPayService extends PaymentService<WechatPayConfig> {
     return states.get(state) ?? 'unknown'
   }
 
-  private async createOrderV3({ orderNo, amount, subject }: OrderRequest) {
-    const reply = await this.requestV3<{ code_url?: string }>(
-      '/v3/pay/transactions/native',
-      'POST',
-      {
-        appid: this.appId,
-        mchid: this.mchId,
-        description: subject || '餐饮订单',
-        out_trade_no: orderNo,
-        notify_url: this.notifyUrl,
-        amount: { total: this.yuanToFen(amount), currency: 'CNY' },
-      },
-    )
-    if (!reply.code_url) throw new Error('未获取到支付二维码')
-    return { qrcodeUrl: reply.code_url }
+  createOrderV3(order: OrderRequest): Result<CreatedOrder> {
+    return this.attempt('创建订单(V3)', async () => {
+      const { orderNo, amount, subject } = order
+      const reply = await this.requestV3<{ code_url?: string }>(
+        '/v3/pay/transactions/native',
+        'POST',
+        {
+          appid: this.appId,
+          mchid: this.mchId,
+          description: subject || '餐饮订单',
+          out_trade_no: orderNo,
+          notify_url: this.notifyUrl,
+          amount: { total: this.yuanToFen(amount), currency: 'CNY' },
+        },
+      )
+      if (!reply.code_url) throw new Error('未获取到支付二维码')
+      this.log('info', '创建微信支付订单成功(V3)', { orderNo, amount })
+      return { orderNo, qrcodeUrl: reply.code_url }
+    })
   }
 
-  private async queryOrderV3(orderNo: string) {
-    const path = `${orderPath(orderNo)}?mchid=${encodeURIComponent(this.mchId)}`
-    const reply = await this.requestV3<Transaction>(path, 'GET')
-    return {
-      tradeNo: reply.transaction_id,
-      status: this.mapTradeState(reply.trade_state),
-      paidAmount: this.fenToYuan(reply.amount.payer_total || reply.amount.total),
-      payTime: reply.success_time,
-    }
+  queryOrderV3(orderNo: string): Result<FoundOrder> {
+    return this.attempt('查询订单(V3)', async () => {
+      const path = `${orderPath(orderNo)}?mchid=${encodeURIComponent(this.mchId)}`
+      const reply = await this.requestV3<Transaction>(path, 'GET')
+      return {
+        orderNo,
+        tradeNo: reply.transaction_id,
+        status: this.mapTradeState(reply.trade_state),
+        paidAmount: this.fenToYuan(reply.amount.payer_total || reply.amount.total),
+        payTime: reply.success_time,
+      }
+    })
+  }
+
+  closeOrderV3(orderNo: string): Result {
+    return this.attempt('关闭订单(V3)', async () => {
+      await this.requestV3(`${orderPath(orderNo)}/close`, 'POST', { mchid: this.mchId })
+      this.log('info', '关闭订单成功(V3)', { orderNo })
+    })
+  }
+
+  async refundV3(request: RefundRequest): Result<Refund> {
+    const { orderNo, refundNo, refundAmount, totalAmount, reason } = request
+    return this.attempt('申请退款(V3)', async () => {
+      const [refund, total] = [this.yuanToFen(refundAmount), this.yuanToFen(totalAmount)]
+      const reply = await this.requestV3<{ status: string; refund_id: string }>(
+        '/v3/refund/domestic/refunds',
+        'POST',
+        {
+          out_trade_no: orderNo,
+          out_refund_no: refundNo,
+          reason: reason || '用户退款',
+          amount: { refund, total, currency: 'CNY' },
+        },
+      )
+      return { refundNo, status: reply.status, refundId: reply.refund_id }
+    })
+  }
+
+  queryRefundV3(refundNo: string): Result<Refund> {
+    return this.attempt('查询退款(V3)', async () => {
+      const path = `/v3/refund/domestic/refunds/${encodeURIComponent(refundNo)}`
+      const reply = await this.requestV3<{ status: string; amount: { refund: number } }>(
+        path,
+        'GET',
+      )
+      return { refundNo, status: reply.status, refundAmount: this.fenToYuan(reply.amount.refund) }
+    })
   }
 
   async requestV3<Reply>(path: string, method: string, record?: object): Promise<Reply> {
@@ -250,28 +269,36 @@ export class WechatPayService extends PaymentService<WechatPayConfig> {
     }
   }
 
-  private async createOrderV2({ orderNo, amount, subject, body }: OrderRequest) {
-    const fields = {
-      nonce_str: this.generateNonce(),
-      body: subject || body || '餐饮订单',
-      out_trade_no: orderNo,
-      total_fee: this.yuanToFen(amount),
-      spbill_create_ip: '127.0.0.1',
-      notify_url: this.notifyUrl,
-      trade_type: 'NATIVE',
-    }
-    const reply = await this.requestV2('/pay/unifiedorder', fields, '创建订单失败')
-    return { qrcodeUrl: reply.code_url, tradeNo: reply.prepay_id }
+  createOrderV2(order: OrderRequest): Result<CreatedOrder> {
+    return this.attempt('创建订单(V2)', async () => {
+      const { orderNo, amount, subject, body } = order
+      const fields = {
+        nonce_str: this.generateNonce(),
+        body: subject || body || '餐饮订单',
+        out_trade_no: orderNo,
+        total_fee: this.yuanToFen(amount),
+        spbill_create_ip: '127.0.0.1',
+        notify_url: this.notifyUrl,
+        trade_type: 'NATIVE',
+      }
+      const reply = await this.requestV2('/pay/unifiedorder', fields, '创建订单失败')
+      this.log('info', '创建微信支付订单成功(V2)', { orderNo, amount })
+      return { orderNo, qrcodeUrl: reply.code_url, tradeNo: reply.prepay_id }
+    })
   }
 
-  private async queryOrderV2(orderNo: string) {
-    const reply = await this.requestV2('/pay/orderquery', this.aboutOrder(orderNo), '查询订单失败')
-    return {
-      tradeNo: reply.transaction_id,
-      status: this.mapTradeState(reply.trade_state),
-      paidAmount: this.fenToYuan(Number(reply.total_fee ?? 0)),
-      payTime: reply.time_end,
-    }
+  queryOrderV2(orderNo: string): Result<FoundOrder> {
+    return this.attempt('查询订单(V2)', async () => {
+      const fields = this.aboutOrder(orderNo)
+      const reply = await this.requestV2('/pay/orderquery', fields, '查询订单失败')
+      return {
+        orderNo,
+        tradeNo: reply.transaction_id,
+        status: this.mapTradeState(reply.trade_state),
+        paidAmount: this.fenToYuan(Number(reply.total_fee ?? 0)),
+        payTime: reply.time_end,
+      }
+    })
   }
 
   private aboutOrder(orderNo: string): Fields {
@@ -293,4 +320,7 @@ export class WechatPayService extends PaymentService<WechatPayConfig> {
   generateSignV2(fields: Fields): string {
     return this.md5(`${this.sortAndJoin(fields)}&key=${this.apiKey}`).toUpperCase()
   }
+
+  readonly objectToXml = objectToXml
+  readonly xmlToObject = xmlToObject
 }

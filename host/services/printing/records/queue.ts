@@ -95,7 +95,7 @@ export function cleanQueue(db: Connection, { hoursToKeep }: { hoursToKeep?: numb
   const { changes } = db
     .prepare(
       `DELETE FROM print_queue
-       WHERE status IN ('completed', 'failed') AND (completed_at < ? OR ?)`,
+       WHERE status IN ('completed', 'failed') AND (completed_at < ? OR ? AND completed_at IS NOT NULL)`,
     )
     .run(before, Number(hoursToKeep === 0))
   return { deleted: changes }

@@ -15,13 +15,15 @@ async function tillWithDish() {
 }
 
 test("a clean dish goes out of its combos, and a dish that was never bound isn't meant", async () => {
-  const { db, pullRows, rows, marks, reasons } = await tillWithDish()
+  const { db, sync, pullRows, rows, marks } = await tillWithDish()
   db.exec("INSERT INTO dishes (id, name, price, local_modified) VALUES (5, '自建', 1, -1)")
   expect(await pullRows({}, { dish: [BIG, 5, 6] })).toMatchObject({ appliedCount: 1 })
   expect(rows('SELECT id FROM dishes')).toEqual([{ id: 5 }])
   expect(marks('combo_package_items')).toEqual([])
   expect(rows('SELECT status FROM combo_packages')).toEqual([{ status: 0 }])
-  expect(reasons()).toEqual(['「套餐」有菜品已被云端删除，已停用，请调整后再启用'])
+  expect(sync.journal.lastFailures).toMatchObject([
+    { name: '套餐', reason: '有菜品已被云端删除，已停用，请调整后再启用' },
+  ])
 })
 
 test('a combo that lost a dish comes back with the next dish, and is named until then', async () => {
@@ -61,7 +63,7 @@ test('a dish with local changes is parked, however often the deletion comes', as
   db.exec('UPDATE dishes SET stock = 3')
   for (let round = 0; round < 3; round++) {
     await deleteDish()
-    expect([marks('dishes'), reasons(), isUpToDate()]).toEqual([[-2], [`「米饭」${UNSENT}`], true])
+    expect([marks('dishes'), reasons(), isUpToDate()]).toEqual([[-2], [UNSENT], true])
   }
   db.exec('UPDATE dishes SET local_modified = -1')
   await deleteDish()
@@ -75,7 +77,7 @@ test('a dish that is referred to is parked with its combo lines, and goes once i
   for (let round = 0; round < 2; round++) {
     await deleteDish()
     expect([marks('dishes'), marks('combo_package_items')]).toEqual([[-2], [0]])
-    expect(reasons()).toEqual([expect.stringContaining('「米饭」删除受阻（本机仍有引用）')])
+    expect(reasons()).toEqual([expect.stringContaining('删除受阻（本机仍有引用）')])
   }
   db.exec('DELETE FROM stock_checks')
   await deleteDish()
@@ -110,14 +112,14 @@ test.each([
   ['deleted', 'DELETE FROM dishes'],
 ])('a dish that was sold here is named until somebody has %s it', async (_, handling) => {
   const { db, sync, deleteDish, pullRows } = await tillWithDish()
-  const told = () => sync.getFailures().map(({ reason }) => reason)
+  const told = () => sync.getFailures().map(({ name, reason }) => [name, reason])
   db.exec('DELETE FROM combo_packages; UPDATE dishes SET stock = 3')
   await deleteDish()
-  expect(told()).toEqual([`「米饭」${UNSENT}`])
+  expect(told()).toEqual([['米饭', UNSENT]])
   db.exec("UPDATE dishes SET stock = 2, updated_at = 'later'")
   await pullRows({})
   await pullRows({})
-  expect(told()).toEqual([`「米饭」${UNSENT}`])
+  expect(told()).toEqual([['米饭', UNSENT]])
   db.exec(handling)
   expect(told()).toEqual([])
   // The overlap brings the deletion again, and it must not undo the decision.

@@ -65,8 +65,7 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
   const state = readState(db, type, id)
   if (!state) return 0
   const park = (reason: string) => {
-    const { told, needsNobody } = noteParked(db, type, id, reason)
-    journal.recordFailure('pull', type, 1, told, needsNobody)
+    journal.recordFailure('pull', type, 1, reason, noteParked(db, type, id, reason))
     const sql = `UPDATE ${table} SET ${PARKED} WHERE ${MEANT} AND local_modified IS NOT -2`
     orLog(`标记冲突失败 ${table} id=${id}:`, () => db.prepare(sql).run(id, id))
     return 0
@@ -91,7 +90,7 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
         dropNote(db, 'combo_package', String(server_id))
         noteParked(db, 'combo_package', String(server_id), LACKS_DISH)
       }
-      journal.recordFailure('pull', 'combo_package', 1, `「${name}」${LACKS_DISH}`)
+      journal.recordFailure('pull', 'combo_package', 1, LACKS_DISH, { name })
     }
     return changes
   } catch (error) {

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { Connection, Row } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
+import { FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
 import type { Fields } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
 import { noteLostChange } from '@/host/services/sync/lostChanges'
@@ -35,16 +36,6 @@ const ARCHIVE_FIELDS = [
   'discount',
   'created_at',
   'updated_at',
-]
-
-/** Never written over a recharge or a sale that head office has not heard of. */
-export const FUNDS_FIELDS = [
-  'balance',
-  'balance_principal',
-  'balance_gift',
-  'points',
-  'total_consume',
-  'visit_count',
 ]
 
 const hasFunds = (member: Row) => FUNDS_FIELDS.some((name) => Number(member[name]))

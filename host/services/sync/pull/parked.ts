@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { readRecord } from '@/common/json'
 import type { Connection, Row } from '@/host/db/connection'
 import { isDue, PARKED } from '@/host/db/syncMarks'
+import { FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
 import { isTypeOf, TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
 import { textOf } from '@/host/services/sync/fields'
-import { FUNDS_FIELDS } from './members'
 import { HAS_LONG_ID } from './rows'
 
 /*
@@ -35,20 +35,18 @@ function stateOf(row: Row | undefined): string {
   return createHash('sha1').update(JSON.stringify(lasting)).digest('hex')
 }
 
-const withName = (row: Row | undefined, reason: string) =>
-  row?.name ? `「${row.name}」${reason}` : reason
+const nameOf = (row: Row | undefined) => textOf(row?.name) || undefined
 
 /** A dish that is sold out already is left alone. */
 const isLeftAlone = (type: PulledType, row: Row | undefined) => type === 'dish' && row?.status === 0
 
-/** Answers the reason with the row's name. */
 export function noteParked(db: Connection, type: PulledType, id: string, reason: string) {
   const row = findMeant(db, type, id)
   db.prepare('INSERT OR IGNORE INTO sync_config (key, value) VALUES (?, ?)').run(
     keyOf(type, id),
     JSON.stringify({ reason, state: stateOf(row) }),
   )
-  return { told: withName(row, reason), needsNobody: isLeftAlone(type, row) }
+  return { name: nameOf(row), needsNobody: isLeftAlone(type, row) }
 }
 
 export function readNote(db: Connection, type: PulledType, id: string) {
@@ -100,7 +98,10 @@ export function readParked(db: Connection) {
     const row = findMeant(db, dataType, id)
     const { reason, state, isClosed } = readRecord(value)
     if (!row || state !== stateOf(row) || isLeftAlone(dataType, row)) return []
-    const failure = { direction: 'pull' as const, dataType, count: 1, note: String(key) }
-    return { isClosed: !!isClosed, failure: { ...failure, reason: withName(row, textOf(reason)) } }
+    const failure = {
+      ...{ direction: 'pull' as const, dataType, count: 1, reason: textOf(reason) },
+      ...{ name: nameOf(row), note: String(key) },
+    }
+    return { isClosed: !!isClosed, failure }
   })
 }

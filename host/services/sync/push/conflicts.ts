@@ -98,14 +98,17 @@ function resolve(db: Connection, conflict: Conflict, strategy: string): boolean 
   })
 }
 
-export const wordsOf = ({ reason }: Conflict): string =>
-  ['数据冲突', textOf(reason)].filter(Boolean).join('：')
+export const CONFLICT = '数据冲突'
+
+export const causeOf = ({ reason }: Conflict) => textOf(reason) || undefined
 
 export function handleConflicts({ db, config, journal }: Engine, conflicts: Conflict[]): void {
   if (conflicts.length === 0) return
   log.debug(`检测到 ${conflicts.length} 条冲突`)
   for (const conflict of conflicts)
-    journal.recordFailure('push', textOf(conflict.dataType), 1, wordsOf(conflict))
+    journal.recordFailure('push', textOf(conflict.dataType), 1, CONFLICT, {
+      cause: causeOf(conflict),
+    })
   const { strategy } = config
   if (strategy === 'MANUAL') return journal.sendToRenderer('sync:conflicts', conflicts)
   const resolved = db.transaction(() => conflicts.filter((each) => resolve(db, each, strategy)))

@@ -95,7 +95,8 @@ export async function deliver(engine: Engine, collected: Collected, signedIn: st
       continue
     }
     const { failCount, conflicts, inDoubt } = outcome
-    if (failCount > 0) journal.recordFailure('push', '-', failCount, '服务端处理失败', !inDoubt)
+    if (failCount > 0)
+      journal.recordFailure('push', '-', failCount, '服务端处理失败', { needsNobody: !inDoubt })
     handleConflicts(engine, conflicts)
     await settle(engine, part, outcome, isBehind)
     settled.push(outcome)

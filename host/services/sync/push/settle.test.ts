@@ -107,7 +107,7 @@ test('what is edited while the request is out goes again', async () => {
 })
 
 test('a parked dish is found by its cloud id, reported, and goes again only after an edit', async () => {
-  const { office, db, sync, pushed, reasons } = await tillAndOffice()
+  const { office, db, sync, pushed } = await tillAndOffice()
   const id = '1900000000000000001'
   db.exec(`INSERT INTO dishes (id, name, price, server_id) VALUES (7, '米饭', 1, ${id})`)
   office.answer('push', {
@@ -116,10 +116,10 @@ test('a parked dish is found by its cloud id, reported, and goes again only afte
     conflicts: [refusal('dish', id, OWNERSHIP)],
   })
   await sync.push(['dish'])
-  expect(reasons()).toEqual([
-    '服务端处理失败',
-    `数据冲突：${OWNERSHIP}`,
-    '归属类拒绝（全局/他店数据），已标记冲突不再重推，人工修改后自动重推',
+  expect(sync.journal.lastFailures).toMatchObject([
+    { reason: '服务端处理失败' },
+    { reason: '数据冲突', cause: OWNERSHIP },
+    { reason: '归属类拒绝（全局/他店数据），已标记冲突不再重推，人工修改后自动重推' },
   ])
   expect(sync.journal.readSyncLog(1)).toMatchObject([
     { status: 'partial', message: '1 条推送失败' },

@@ -3,7 +3,7 @@ import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
-import { differs } from '@/host/services/sync/agreedFields'
+import { differs, FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
 import {
   isTypeOf,
   TYPE_TO_TABLE_PULL,
@@ -14,14 +14,14 @@ import type { Engine } from '@/host/services/sync/engine'
 import { camelToSnake, convertKeys } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
 import { noteLostChange } from '@/host/services/sync/lostChanges'
-import { FUNDS_FIELDS } from '@/host/services/sync/pull/members'
 import { whenPresent } from '@/host/services/sync/pull/rows'
 import {
+  causeOf,
+  CONFLICT,
   hasId,
   idsOf,
   isOwnershipRefusal,
   isRefusal,
-  wordsOf,
   type Conflict,
   type Outcome,
 } from './conflicts'
@@ -128,7 +128,7 @@ function noteLostMembers(
     if (isForeign || (isOverruled && differs(own, held))) {
       const [kept, lost] = isOverruled ? [held, own] : [own, held]
       noteLostChange(db, id, kept, lost)
-      journal.markToldBetter('member', wordsOf(conflict))
+      journal.markToldBetter('member', CONFLICT, causeOf(conflict))
     }
     // The next pull brings it again.
     agreed.rememberSent('members', id, held)

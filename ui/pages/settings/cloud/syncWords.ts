@@ -1,5 +1,6 @@
 import { dataTypeName } from '@/common/dataTypeNames'
 import type { Events } from '@/host/bridge/events'
+import { plainReason } from '@/ui/lib/plainReason'
 
 /** A count below zero is one that the host could not make. */
 export const waitingRowsText = (counts: Record<string, number>): string =>
@@ -23,8 +24,26 @@ const results: Record<string, Look> = {
 export const resultLook = (status: string): Look =>
   results[status] ?? { label: status || '-', tone: 'info' }
 
-export const needsPerson = ({ reason, note }: { reason: string; note?: string }) =>
-  !!note || /云端已删除|待人工处理/.test(reason)
+interface Failure {
+  reason: string
+  name?: string
+  cause?: string
+  note?: string
+}
+
+const wordsOf = ({ reason, cause }: Failure) => [reason, cause].filter(Boolean).join('：')
+
+export const needsPerson = (failure: Failure) =>
+  !!failure.note || /云端已删除|待人工处理/.test(wordsOf(failure))
+
+export const reasonText = (failure: Failure): string =>
+  [
+    needsPerson(failure) && '[待人工处理] ',
+    failure.name && `「${failure.name}」`,
+    plainReason(wordsOf(failure)),
+  ]
+    .filter(Boolean)
+    .join('')
 
 export const percentOf = ({ stage, current, total }: Events['sync:progress']): number =>
   stage !== 'done' && total > 0 ? Math.min(100, Math.round((current / total) * 100)) : 100
