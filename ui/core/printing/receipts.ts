@@ -98,7 +98,7 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
 
 export async function printReceipt(
   orderNo: string,
-  { memberName }: { memberName?: string | null } = {},
+  { memberName, failure }: { memberName?: string | null; failure?: string } = {},
 ): Promise<void> {
   try {
     const { order, lines } = await readReceipt(orderNo, memberName)
@@ -106,8 +106,8 @@ export async function printReceipt(
     if (!result) return
     if (result.success) succeed('打印成功')
     else {
-      const reason = result.error && `：${plainReason(result.error)}`
-      failToPrint('打印失败：', `全部份数打印失败${reason || ''}`)
+      const reasons = [failure, result.error && plainReason(result.error)].filter(Boolean)
+      failToPrint('打印失败：', reasons.join('：') || undefined)
     }
   } catch (error) {
     failToPrint('打印失败：', plainReason(messageOf(error)))
@@ -136,7 +136,8 @@ export async function promptPrintReceipt(orderNo: string, { labels }: { labels: 
     excess && fact(excessLabel(excess), yuanText(excess.amount)),
   ])
   const choice = { title: '打印提醒', confirm: '打印', cancel: '不打印', type: 'success' } as const
-  if (await confirmAction(question, choice)) await printReceipt(orderNo)
+  if (await confirmAction(question, choice))
+    await printReceipt(orderNo, { failure: '全部份数打印失败' })
   if (!labels) return
   try {
     const { order, lines } = await readReceipt(orderNo)
