@@ -31,6 +31,7 @@ describe('sale windows', () => {
     ],
     ['a group without times sells nothing', [{ times: [] }], '12:00', false],
     ['and leaves the other groups their windows', [lunch, { dateRange: null }], '15:00', false],
+    ['windows outside a group restrict nothing', lunch.times, '15:00', true],
     ['unreadable groups restrict nothing', [null], '03:00', true],
     ['unreadable times restrict nothing', [{ times: ['11:00-14:00'] }], '03:00', true],
   ])('%s', (_, groups, time, open) => {

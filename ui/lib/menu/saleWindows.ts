@@ -7,22 +7,29 @@ export interface TimePeriod {
   times: { start: string | null; end: string | null }[]
 }
 
-function isPeriod(value: unknown): value is TimePeriod {
-  const { dateRange, times } = (value ?? {}) as Partial<TimePeriod>
+/** A group that came without its times has none. */
+type StoredPeriod = Pick<TimePeriod, 'dateRange'> & Partial<TimePeriod>
+
+function isPeriod(value: unknown): value is StoredPeriod {
+  if (!isRecord(value)) return false
+  const { dateRange, times } = value
   return (
     (dateRange == null || (Array.isArray(dateRange) && dateRange.length === 2)) &&
-    Array.isArray(times) &&
-    times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')
+    (times == null ||
+      (Array.isArray(times) &&
+        times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')))
   )
 }
 
-/** Reads the column `time_limit`. What is no list of such periods counts as none, and so as no limit. */
-export function parseTimePeriods(stored: string | null | undefined): TimePeriod[] {
-  const periods = readList(stored).map((period) =>
-    isRecord(period) ? { ...period, times: period.times ?? [] } : period,
-  )
+/** What is no list of such periods counts as none, and so as no limit. */
+function readPeriods(stored: string | null | undefined): StoredPeriod[] {
+  const periods = readList(stored)
   return periods.every(isPeriod) ? periods : []
 }
+
+/** Reads the column `time_limit`. */
+export const parseTimePeriods = (stored: string | null | undefined): TimePeriod[] =>
+  readPeriods(stored).map((period) => ({ ...period, times: period.times ?? [] }))
 
 const minutes = (time: string): number => {
   const [hours, rest] = time.split(':').map(Number)
@@ -34,15 +41,15 @@ export function isInSaleWindow(
   { time_limit }: { time_limit?: string | null },
   now = new Date(),
 ): boolean {
-  const periods = parseTimePeriods(time_limit)
+  const periods = readPeriods(time_limit)
   const today = formatLocalDate(now)
   const minute = now.getHours() * 60 + now.getMinutes()
   return (
-    !periods.length ||
+    !periods.some(({ times }) => times) ||
     periods.some(
       ({ dateRange, times }) =>
         (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
-        times.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
+        times?.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
     )
   )
 }
