@@ -13,8 +13,9 @@ const at = (x: number) => ({ id: `at ${x}`, bounds: { x, y: 0, width: 800, heigh
 
 class FakeWindow extends EventEmitter {
   isClosed = false
+  isShown = false
   inject() {}
-  showOn() {}
+  showOn = () => void (this.isShown = true)
   isWithin = async ({ x }: { x: number }) => x === 0
   loads = 0
   async load() {
@@ -104,6 +105,14 @@ test('a close does not overtake an opening, nor a replaced window take its succe
     'config',
     'idle',
   ])
+})
+
+test('a window that was closed before its page had painted does not come up any more', async () => {
+  await open()
+  await open()
+  const [closed, current] = shell.windows
+  for (const window of shell.windows) window.emit('ready')
+  expect([closed.isShown, current.isShown]).toEqual([false, true])
 })
 
 test('a message is only sent while there is a window', async () => {

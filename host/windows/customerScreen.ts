@@ -113,7 +113,7 @@ class CustomerScreenManager {
     })
     giveBridge(window)
     window.inject(beginWith(this.config.backgroundColor))
-    window.once('ready', () => window.showOn(display))
+    window.once('ready', () => isCurrent() && window.showOn(display))
     const load = () => window.load(`${pagesOrigin}/customer-display/`)
     let crashedAt = 0
     window.on('gone', () => {
