@@ -7,29 +7,24 @@ export interface TimePeriod {
   times: { start: string | null; end: string | null }[]
 }
 
-/** A group that came without its times has none. */
-type StoredPeriod = Pick<TimePeriod, 'dateRange'> & Partial<TimePeriod>
-
-function isPeriod(value: unknown): value is StoredPeriod {
-  if (!isRecord(value)) return false
-  const { dateRange, times } = value
+function isPeriod(value: unknown): value is TimePeriod {
+  const { dateRange, times } = (value ?? {}) as Partial<TimePeriod>
   return (
     (dateRange == null || (Array.isArray(dateRange) && dateRange.length === 2)) &&
-    (times == null ||
-      (Array.isArray(times) &&
-        times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')))
+    Array.isArray(times) &&
+    times.every((each) => typeof each?.start === 'string' && typeof each.end === 'string')
   )
 }
 
-/** What is no list of such periods counts as none, and so as no limit. */
-function readPeriods(stored: string | null | undefined): StoredPeriod[] {
-  const periods = readList(stored)
+/** Reads the column `time_limit`. What is no list of such periods counts as none, and so as no limit. */
+export function parseTimePeriods(stored: string | null | undefined): TimePeriod[] {
+  const groups = readList(stored).map((group) => (isRecord(group) ? group : {}))
+  // One that came without its times has none, and the others keep theirs.
+  const periods: unknown[] = groups.some(({ times }) => times)
+    ? groups.map((group) => ({ ...group, times: group.times ?? [] }))
+    : groups
   return periods.every(isPeriod) ? periods : []
 }
-
-/** Reads the column `time_limit`. */
-export const parseTimePeriods = (stored: string | null | undefined): TimePeriod[] =>
-  readPeriods(stored).map((period) => ({ ...period, times: period.times ?? [] }))
 
 const minutes = (time: string): number => {
   const [hours, rest] = time.split(':').map(Number)
@@ -41,15 +36,15 @@ export function isInSaleWindow(
   { time_limit }: { time_limit?: string | null },
   now = new Date(),
 ): boolean {
-  const periods = readPeriods(time_limit)
+  const periods = parseTimePeriods(time_limit)
   const today = formatLocalDate(now)
   const minute = now.getHours() * 60 + now.getMinutes()
   return (
-    !periods.some(({ times }) => times) ||
+    !periods.length ||
     periods.some(
       ({ dateRange, times }) =>
         (!dateRange || (dateRange[0] <= today && today <= dateRange[1])) &&
-        times?.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
+        times.some(({ start, end }) => minutes(start!) <= minute && minute <= minutes(end!)),
     )
   )
 }
