@@ -4,6 +4,7 @@ import { loseAnswer, openPageBridge } from '@/testing/pageBridge'
 import { openRefundStore, withDeposit, withMember } from '@/testing/soldOrders'
 import { hearWarnings } from '@/testing/warnings'
 import { closeWarning, leftToStaff } from '@/ui/core/leftToStaff'
+import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { useUserStore } from '@/ui/core/staff/user'
 import { tellUnbookedRefunds } from '@/ui/core/unbookedRefunds'
 import { submitOrderDishRefund, submitOrderRefund } from './refundActions'
@@ -188,6 +189,17 @@ test.each([
     `菜品金额：¥20.00（实退按折扣后应收差额计算）\n实退（${way}）：¥15.00`,
   )
   expect(told).toEqual([`success 退菜成功，${done}`])
+})
+
+test('a dish that a guest was paid back for is missed in the kitchen no more', async () => {
+  store.sell({})
+  store.db.exec(`INSERT INTO unfinished_work (kind, key, begun_at)
+    SELECT 'kitchen_dish', id, '2026-03-01 12:00:00' FROM order_items`)
+  await tellMissedTickets()
+  expect(leftToStaff[0].message).toContain('牛肉面')
+  await submitOrderDishRefund(await store.choose({ 牛肉面: 3 }), () => {})
+  await vi.waitUntil(() => !leftToStaff[0].message.includes('牛肉面'))
+  expect(leftToStaff[0].message).toContain('清蒸鱼')
 })
 
 test('who takes all dishes back hears of the spent points that only a whole refund gives back', async () => {

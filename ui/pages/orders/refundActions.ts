@@ -6,6 +6,7 @@ import { dbQuery, dbTransaction, isRefusal } from '@/ui/core/database'
 import { confirmAction } from '@/ui/core/dialogs'
 import { callOffParts } from '@/ui/core/printing/kitchenNotices'
 import { readKnownDishes } from '@/ui/core/printing/kitchenTickets'
+import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { canReverseCheckout } from '@/ui/core/staff/permissions'
 import { signature } from '@/ui/core/staff/signature'
@@ -196,7 +197,9 @@ export async function submitOrderDishRefund(
     const known = await readKnownDishes(order.order_no)
     const failure = await book(plan.statements, { order, by })
     reload()
-    if (!isPaid(order)) announceTables()
+    // No table has changed, but a warning may still name the dishes.
+    if (isPaid(order)) void tellMissedTickets().catch(console.error)
+    else announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
     if (!isPaid(order)) void callOffParts(order.order_no, known, parts, '订单页退菜')
