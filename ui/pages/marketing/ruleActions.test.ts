@@ -116,6 +116,13 @@ test("head office's rule can be switched, but only with the right, and no delete
   ])
 })
 
+test('a gift whose coupon was deleted meanwhile is not switched on again', async () => {
+  db.exec(`${giving()} UPDATE full_gift_activities SET status = 0; DELETE FROM coupons`)
+  await changeStatus('fullgift', await rule('fullgift'), true, noReload)
+  expect(told).toEqual(['该活动赠送的优惠券已删除，请重新选择后再启用'])
+  expect(values('SELECT status FROM full_gift_activities')).toEqual([0])
+})
+
 describe('issuing a coupon', () => {
   const grant = (to: Partial<Grant>) =>
     grantCouponToMembers(id, { grantType: 'all', memberPhone: '', levelId: null, ...to })

@@ -43,7 +43,10 @@ export function storeRule(kind: RuleKind, id: Id | undefined, row: SqlRow): Prom
   })
 }
 
-export function changeStatus(kind: RuleKind, rule: Rule, on: boolean, reload: Reload) {
+export async function changeStatus(kind: RuleKind, rule: Rule, on: boolean, reload: Reload) {
+  // Only a gift that is switched on keeps its coupon from being deleted.
+  if (on && 'gift_name' in rule && rule.gift_type === 'coupon' && !rule.gift_name)
+    return refuse('该活动赠送的优惠券已删除，请重新选择后再启用')
   const { name } = kindNames[kind]
   const what =
     'name' in rule ? `${name}：${rule.name}` : `储值金额¥${rule.recharge_amount}的赠送规则`
