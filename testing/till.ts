@@ -27,7 +27,7 @@ beforeAll(() => {
 /** A till's sync, switched on but without its timer; `db` may be that of a till that has died. */
 export function openTill(office: FakeHeadOffice, db: Connection = migratedDatabase()) {
   const sync = new SyncService(() => db)
-  sync.config.load()
+  sync.load()
   sync.saveConfig(office.account)
   sync.config.setEnabled(true)
   const sent = vi.spyOn(sync.journal, 'sendToRenderer')

@@ -1,4 +1,5 @@
 import type { Id } from '@/common/id'
+import { readList } from '@/common/json'
 import type { Row } from '@/host/db/connection'
 
 /** Never written over a recharge or a sale that head office has not heard of. */
@@ -11,8 +12,11 @@ export const FUNDS_FIELDS = [
   'visit_count',
 ]
 
-/** So many answers in a row are seldom lost. */
-const MOST_SENT = 5
+/** By these the next run tells what this one has sent. No guest's name is among them. */
+const KEPT_FIELDS = FUNDS_FIELDS
+
+/** More often one row seldom changes while the line is down. */
+const MOST_SENT = 20
 
 export const same = (a: unknown, b: unknown) =>
   String(a) === String(b) || (typeof a === 'number' && a === Number(b))
@@ -26,7 +30,18 @@ export const differs = (row: Row, fields: Row): boolean =>
  */
 export class AgreedFields {
   private readonly rows = new Map<string, Row>()
-  private readonly sent = new Map<string, Row[]>()
+  private sent = new Map<string, Row[]>()
+
+  /** Begins with what an earlier run has sent and not seen again. */
+  load(unseenPush: string): void {
+    this.rows.clear()
+    this.sent = new Map(readList(unseenPush).slice(1) as [string, Row[]][])
+  }
+
+  /** For the next run, until a pull has followed. The time tells each push from the one before. */
+  describePush(): string {
+    return JSON.stringify([Date.now(), ...this.sent], KEPT_FIELDS)
+  }
 
   /** Head office may hold what was sent although its answer was lost. */
   rememberSent(table: string, id: Id, fields: Row): void {
@@ -42,15 +57,11 @@ export class AgreedFields {
     this.sent.get(`${table}:${id}`)?.pop()
   }
 
-  /**
-   * Whether head office has these newer fields from somebody else. Of a row that is unknown since the
-   * start only its values here tell, while the last push may be what came back.
-   */
-  isChangedElsewhere(table: string, own: Row, fields: Row, isBehind: boolean): boolean {
-    const key = `${table}:${own.id}`
+  /** Whether head office has these newer fields from somebody else. */
+  isChangedElsewhere(table: string, id: Id, fields: Row): boolean {
+    const key = `${table}:${id}`
     const agreed = this.rows.get(key)
     const known = [...(agreed ? [agreed] : []), ...(this.sent.get(key) ?? [])]
-    if (known.length === 0) return !isBehind || differs(own, fields)
     return known.every((row) => differs(row, fields))
   }
 
@@ -79,10 +90,5 @@ export class AgreedFields {
           !known.some((row) => same(row[name], value) || same(row[name], sent[name])),
       ),
     )
-  }
-
-  forget(): void {
-    this.rows.clear()
-    this.sent.clear()
   }
 }

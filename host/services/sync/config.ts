@@ -50,7 +50,7 @@ export class SyncConfig {
   syncToken = ''
   lastSyncTime = ''
   conflictStrategy = ''
-  /** Marks the last push until a pull has brought what head office made of its rows. */
+  /** Tells of the last pushes until a pull has brought what head office made of their rows. */
   unseenPush = ''
   /** The last entry of the members' ledger that has gone into the balances up there. */
   sentLedger = ''

@@ -36,8 +36,6 @@ export class SyncService implements Engine {
   private stopped = false
   private cycleInFlight = false
   private running: Promise<PushResult> | undefined
-  /** Whether every push that no pull has followed is from this run, and so can be told from others. */
-  private knowsPushes = false
   /** What did not get through the last time. */
   private readonly failing = new Set<'pull' | 'push'>()
 
@@ -54,9 +52,14 @@ export class SyncService implements Engine {
     return this.running !== undefined
   }
 
+  load(): void {
+    this.config.load()
+    this.agreed.load(this.config.unseenPush)
+  }
+
   /** Does not wait for the first cycle. */
   init(): void {
-    this.config.load()
+    this.load()
     if (this.config.enabled && this.config.isComplete) this.start()
   }
 
@@ -68,7 +71,7 @@ export class SyncService implements Engine {
   saveConfig(fields: ConfigChange): void {
     const { account } = this.config
     this.config.change(fields)
-    if (this.config.account !== account) this.agreed.forget()
+    if (this.config.account !== account) this.agreed.load(this.config.unseenPush)
   }
 
   enable(account?: ConfigChange | null): void {
@@ -177,15 +180,10 @@ export class SyncService implements Engine {
     return orLog('查找新会员失败:', () => this.db.prepare(sql).get() !== undefined)
   }
 
-  /**
-   * A restored till hears first what head office holds. So does one with a new member, and one that
-   * was started again before it had heard of its last push: its members would lose to that.
-   */
+  /** A restored till hears first what head office holds, and so does one with a new member. */
   private async pushAfterNews(dataTypes: string[]): Promise<PushResult> {
-    const { restoredFrom, unseenPush } = this.config
-    this.knowsPushes ||= !unseenPush
-    const isNeeded =
-      restoredFrom || (dataTypes.includes('member') && (!this.knowsPushes || this.hasNewMember()))
+    const { restoredFrom } = this.config
+    const isNeeded = restoredFrom || (dataTypes.includes('member') && this.hasNewMember())
     const news = isNeeded ? await this.pull() : undefined
     if (news?.success === false) {
       if (restoredFrom) return news

@@ -132,19 +132,25 @@ test.each([
   },
 )
 
+const restart = (office: FakeHeadOffice, { db }: Till) =>
+  openTill(office, openConnection(db.serialize()))
+
 test.each([
-  ['SERVER_WINS', ['¥300.00', '¥90.00'], 300],
-  ['CLIENT_WINS', ['¥90.00', '¥300.00'], 90],
+  ['an outage', 'SERVER_WINS', ['¥300.00', '¥90.00'], 300],
+  ['an outage', 'CLIENT_WINS', ['¥90.00', '¥300.00'], 90],
+  ['an outage and a restart', 'SERVER_WINS', ['¥300.00', '¥90.00'], 300],
 ])(
-  'after an outage %s decides too, and the lost recharge is named',
-  async (strategy, named, balance) => {
+  'after %s %s decides too, and the lost recharge is named',
+  async (event, strategy, named, balance) => {
     const { office, tills, synchronise } = await tillsWithMember()
-    const [first, second] = tills
+    let [first] = tills
+    const [, second] = tills
     first.sync.config.set('conflictStrategy', strategy)
     recharge(first, -10)
     office.rules.trouble = () => ({ drop: true })
     await synchronise(first)
     office.rules.trouble = undefined
+    if (event.endsWith('restart')) tills[0] = first = restart(office, first)
     recharge(second, 200)
     await synchronise(second, first, first, second)
     expect(tills.map(lost)).toEqual([[named], []])
@@ -222,21 +228,28 @@ test('one recharge after another loses nothing, also on a bad line', async () =>
   expect(first.row('SELECT balance FROM members')).toEqual({ balance: 430 })
 })
 
-test('what is paid in after a lost answer and a restart stays', async () => {
-  const { office, tills, synchronise } = await tillsWithMember()
-  const [first] = tills
-  recharge(first, 10)
-  office.rules.trouble = ({ name }) => ({ drop: true, carriedOut: name === 'push' })
-  await synchronise(first)
-  const restarted = openTill(office, openConnection(first.db.serialize()))
-  recharge(restarted, 50)
-  office.rules.trouble = () => ({ drop: true })
-  await synchronise(restarted)
-  office.rules.trouble = undefined
-  await synchronise(restarted, restarted)
-  expect(restarted.row('SELECT balance FROM members')).toEqual({ balance: 160 })
-  expect(office.rows('member').map(({ data }) => data.balance)).toEqual([160])
-})
+test.each(['was lost', 'came'])(
+  "what is paid in offline after a restart stays, where the last push's answer %s",
+  async (answer) => {
+    const { office, tills, synchronise } = await tillsWithMember()
+    const [first] = tills
+    recharge(first, 10)
+    if (answer === 'was lost') office.plan('push', { drop: true, carriedOut: true })
+    office.rules.trouble = ({ name }) => (name === 'push' ? undefined : { drop: true })
+    await first.sync.push()
+    const restarted = restart(office, first)
+    office.rules.trouble = () => ({ drop: true })
+    for (let cycle = 0; cycle < 6; cycle++) {
+      recharge(restarted, 10)
+      await synchronise(restarted)
+    }
+    office.rules.trouble = undefined
+    await synchronise(restarted, restarted)
+    expect(restarted.row('SELECT balance FROM members')).toEqual({ balance: 170 })
+    expect(office.rows('member').map(({ data }) => data.balance)).toEqual([170])
+    expect(lost(restarted)).toEqual([])
+  },
+)
 
 const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
 

@@ -85,9 +85,8 @@ function applyMember(target: Target, change: Change): boolean {
   }
   let isBlank = false
   if (row && !isClean(row) && !run.isRestoring && isNews(row, version)) {
-    const { agreed, config } = run.engine
     const own = memberWith(target.db, row.id)
-    const isForeign = agreed.isChangedElsewhere(table, own, funds, config.unseenPush !== '')
+    const isForeign = run.engine.agreed.isChangedElsewhere(table, row.id, funds)
     if (isForeign && (hasFunds(own) || hasFunds(funds))) {
       // Whoever was registered at both tills may have paid in at the other alone.
       isBlank = row.server_id === null && !hasFunds(own)

@@ -49,6 +49,8 @@ async function post(engine: Engine, part: Collected, token: string): Promise<Out
   for (const type of ['member', 'dish'] as const)
     for (const { row } of part.get(type) ?? [])
       if (row) engine.agreed.rememberSent(TYPE_TO_TABLE_PUSH[type], row.id!, row)
+  if ([...part.keys()].some((type) => isTypeOf(TYPE_TO_TABLE_PULL, type)))
+    config.set('unseenPush', engine.agreed.describePush())
   const path = `/api/sync/push?${storeQuery(config)}`
   let isRepeated = false
   const onRetry = () => void (isRepeated = true)
@@ -80,8 +82,6 @@ async function post(engine: Engine, part: Collected, token: string): Promise<Out
 export async function deliver(engine: Engine, collected: Collected, signedIn: string) {
   const { config, journal } = engine
   const isBehind = config.unseenPush !== ''
-  if ([...collected.keys()].some((type) => isTypeOf(TYPE_TO_TABLE_PULL, type)))
-    config.set('unseenPush', String(Date.now()))
 
   const isSearching = engine.unexplainedPushes >= 2
   const parts = isSearching ? halves(collected) : [collected]

@@ -84,7 +84,7 @@ function isFromElsewhere(
   type: PushedType,
   conflict: Conflict,
   sent: Outgoing[],
-  { isBehind, isRepeated }: Doubt,
+  { isRepeated }: Doubt,
 ): boolean {
   const telling = TELLING[type]
   if (!telling) return false
@@ -94,7 +94,7 @@ function isFromElsewhere(
     const own = row && db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(row.id)
     if (!own) return false
     if (!isRepeated) agreed.takeBack(table, own.id as Id)
-    return agreed.isChangedElsewhere(table, own, held, isBehind)
+    return agreed.isChangedElsewhere(table, own.id as Id, held)
   })
 }
 
@@ -180,7 +180,10 @@ function settleRows(
       )
   if (type !== 'dish' && type !== 'member') return
   for (const { row } of delivered.filter((each) => !named.includes(each))) {
-    if (row) agreed.remember(table, row.id!, row)
+    if (!row) continue
+    agreed.remember(table, row.id!, row)
+    // Until a pull has brought it, a till that is started again has to know it.
+    agreed.rememberSent(table, row.id!, row)
   }
 }
 
