@@ -13,7 +13,7 @@ export const FUNDS_FIELDS = [
 ]
 
 /** By these the next run tells what this one has sent. No guest's name is among them. */
-const KEPT_FIELDS = FUNDS_FIELDS
+const KEPT_FIELDS = [...FUNDS_FIELDS, 'price']
 
 /** More often one row seldom changes while the line is down. */
 const MOST_SENT = 20

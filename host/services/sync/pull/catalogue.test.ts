@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { openConnection } from '@/host/db/connection'
 import { openTill, tillAndOffice } from '@/testing/till'
 
 const BIG = '1900000000000000001'
@@ -243,6 +244,18 @@ test('a price typed here survives the overlap and the echo of the last push', as
     await sync.push()
   }
   expect(office.rows('dish')[0].data.price).toBe(6)
+})
+
+test('so does one typed after a restart, before that echo has come', async () => {
+  const { office, db, sync } = await tillAndOffice()
+  office.add('dish', { name: '米饭', price: 2 })
+  await sync.pull()
+  db.exec('UPDATE dishes SET price = 5')
+  await sync.push()
+  const restarted = openTill(office, openConnection(db.serialize()))
+  restarted.db.exec('UPDATE dishes SET price = 6')
+  await restarted.sync.pull()
+  expect(restarted.row('SELECT price FROM dishes')).toEqual({ price: 6 })
 })
 
 test("a till's own dish and combo are bound when they come back, and reach the other till", async () => {
