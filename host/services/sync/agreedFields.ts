@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import { readList } from '@/common/json'
 import type { Row } from '@/host/db/connection'
+import { whenPresent } from './pull/rows'
 
 /** Never written over a recharge or a sale that head office has not heard of. */
 export const FUNDS_FIELDS = [
@@ -12,8 +13,11 @@ export const FUNDS_FIELDS = [
   'visit_count',
 ]
 
-/** By these the next run tells what this one has sent. No guest's name is among them. */
-const KEPT_FIELDS = [...FUNDS_FIELDS, 'price']
+/** By these a newer row up there is told from one that this till sent, also by the next run. */
+export const TELLING: Record<string, string[]> = {
+  members: FUNDS_FIELDS,
+  dishes: ['name', 'price', 'status'],
+}
 
 /** More often one row seldom changes while the line is down. */
 const MOST_SENT = 20
@@ -40,7 +44,12 @@ export class AgreedFields {
 
   /** For the next run, until a pull has followed. The time tells each push from the one before. */
   describePush(): string {
-    return JSON.stringify([Date.now(), ...this.sent], KEPT_FIELDS)
+    const known = [...this.sent].map(([key, sent]) => {
+      const telling = TELLING[key.split(':')[0]]
+      const rows = [this.rows.get(key) ?? [], sent].flat()
+      return [key, rows.map((row) => whenPresent(row, telling))]
+    })
+    return JSON.stringify([Date.now(), ...known])
   }
 
   /** Head office may hold what was sent although its answer was lost. */

@@ -251,6 +251,19 @@ test.each(['was lost', 'came'])(
   },
 )
 
+test('what was paid in before a restart stays, though head office has changed the level since', async () => {
+  const { office, tills, synchronise } = await tillsWithMember()
+  recharge(tills[0], 50)
+  office.rules.trouble = () => ({ drop: true })
+  await synchronise(tills[0])
+  office.rules.trouble = undefined
+  const restarted = restart(office, tills[0])
+  office.change(office.rows('member')[0].id, { level: '金卡' })
+  await synchronise(restarted, restarted)
+  expect(restarted.row('SELECT balance FROM members')).toEqual({ balance: 150 })
+  expect(lost(restarted)).toEqual([])
+})
+
 const sorted = (rows: unknown[][]) => rows.map((row) => row.join(' ')).sort()
 
 test.each([1, 2, 3])(

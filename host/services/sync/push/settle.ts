@@ -3,7 +3,7 @@ import type { Id } from '@/common/id'
 import { readRecord } from '@/common/json'
 import type { Connection } from '@/host/db/connection'
 import { AMONG, DIRTY, PARKED, SYNCED } from '@/host/db/syncMarks'
-import { differs, FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
+import { differs, FUNDS_FIELDS, TELLING } from '@/host/services/sync/agreedFields'
 import {
   isTypeOf,
   TYPE_TO_TABLE_PULL,
@@ -70,12 +70,6 @@ function namedBy(conflicts: Conflict[], sent: Outgoing[]): Outgoing[] {
 
 const isOutdated = (conflict: Conflict) => !isRefusal(conflict) && hasId(conflict)
 
-/** By these fields a newer row up there is told from one that this till sent. */
-const TELLING: Partial<Record<PushedType, string[]>> = {
-  member: FUNDS_FIELDS,
-  dish: ['name', 'price', 'status'],
-}
-
 const heldFields = (conflict: Conflict, columns: string[]) =>
   whenPresent(convertKeys(readRecord(conflict.serverData), camelToSnake), columns)
 
@@ -86,9 +80,9 @@ function isFromElsewhere(
   sent: Outgoing[],
   { isRepeated }: Doubt,
 ): boolean {
-  const telling = TELLING[type]
-  if (!telling) return false
   const table = TYPE_TO_TABLE_PUSH[type]
+  const telling = TELLING[table]
+  if (!telling) return false
   const held = heldFields(conflict, telling)
   return namedBy([conflict], sent).some(({ row }) => {
     const own = row && db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(row.id)
