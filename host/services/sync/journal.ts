@@ -19,7 +19,10 @@ export interface SyncFailure {
   cause?: string
   /** The key in `sync_config` of a note that somebody has to close. */
   note?: string
-  /** Another entry or a note tells it more exactly, or it concerns a dish that is sold out anyway. */
+  /**
+   * Another entry or a note tells it more exactly, the row goes again by itself, or it concerns a
+   * dish that is sold out anyway.
+   */
   needsNobody?: boolean
 }
 
@@ -78,7 +81,7 @@ export class Journal {
     this.lastFailures.push({ direction, dataType, count, reason, ...more })
   }
 
-  markToldBetter(dataType: string, reason: string, cause?: string): void {
+  markNeedsNobody(dataType: string, reason: string, cause?: string): void {
     const entry = this.lastFailures.find(
       (each) =>
         each.dataType === dataType &&

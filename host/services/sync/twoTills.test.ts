@@ -244,7 +244,9 @@ test.each(['was lost', 'came'])(
       await synchronise(restarted)
     }
     office.rules.trouble = undefined
-    await synchronise(restarted, restarted)
+    await synchronise(restarted)
+    expect(restarted.sync.getStatus().hasFailures).toBe(false)
+    await synchronise(restarted)
     expect(restarted.row('SELECT balance FROM members')).toEqual({ balance: 170 })
     expect(office.rows('member').map(({ data }) => data.balance)).toEqual([170])
     expect(lost(restarted)).toEqual([])

@@ -122,7 +122,7 @@ function noteLostMembers(
     if (isForeign || (isOverruled && differs(own, held))) {
       const [kept, lost] = isOverruled ? [held, own] : [own, held]
       noteLostChange(db, id, kept, lost)
-      journal.markToldBetter('member', CONFLICT, causeOf(conflict))
+      journal.markNeedsNobody('member', CONFLICT, causeOf(conflict))
     }
     // The next pull brings it again.
     agreed.rememberSent('members', id, held)
@@ -136,7 +136,7 @@ function settleRows(
   conflicts: Conflict[],
   doubt: Doubt,
 ): void {
-  const { db, agreed } = engine
+  const { db, agreed, journal } = engine
   const { inDoubt, isBehind } = doubt
   const newer = conflicts.filter(isOutdated)
   const foreign = newer.filter((each) => isFromElsewhere(engine, type, each, sent, doubt))
@@ -173,6 +173,8 @@ function settleRows(
         noteLostMembers(engine, conflict, sent, foreign.includes(conflict)),
       )
   if (type !== 'dish' && type !== 'member') return
+  // They go again by themselves.
+  for (const conflict of outdated) journal.markNeedsNobody(type, CONFLICT, causeOf(conflict))
   for (const { row } of delivered.filter((each) => !named.includes(each))) {
     if (!row) continue
     agreed.remember(table, row.id!, row)
