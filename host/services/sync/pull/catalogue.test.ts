@@ -246,16 +246,17 @@ test('a price typed here survives the overlap and the echo of the last push', as
   expect(office.rows('dish')[0].data.price).toBe(6)
 })
 
-test('so do a price and a name typed after a restart, before that echo has come', async () => {
+test('so does what is typed after a restart, before that echo has come', async () => {
   const { office, db, sync } = await tillAndOffice()
   office.add('dish', { name: '米饭', price: 2 })
   await sync.pull()
-  db.exec('UPDATE dishes SET price = 5')
+  db.exec('UPDATE dishes SET price = 5, status = 0')
   await sync.push()
   const restarted = openTill(office, openConnection(db.serialize()))
-  restarted.db.exec("UPDATE dishes SET name = '白饭', price = 6")
+  const typed = { name: '白饭', price: 6, status: 1 }
+  restarted.db.exec("UPDATE dishes SET name = '白饭', price = 6, status = 1")
   await restarted.sync.pull()
-  expect(restarted.row('SELECT name, price FROM dishes')).toEqual({ name: '白饭', price: 6 })
+  expect(restarted.row('SELECT name, price, status FROM dishes')).toEqual(typed)
 })
 
 test("a till's own dish and combo are bound when they come back, and reach the other till", async () => {
