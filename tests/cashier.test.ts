@@ -121,6 +121,9 @@ test('an order taken back outlives a restart, and gives way to a change from ano
   await due('34.00')
 
   await run(`UPDATE orders SET status = 'completed'`)
+  await keyboard.press('F10')
+  await says('结账失败：订单状态已变化（可能已结账或已取消），请重新操作')
+  await uncovered()
   await press('清空')
   await press('确定')
   await says('清空失败：订单状态已变化（可能已结账），无法清空')
