@@ -38,7 +38,9 @@ beforeEach(async () => {
   await tellMissedTickets()
 })
 
-const ago = (minutes: number) => formatLocalDateTime(new Date(Date.now() - minutes * 60_000))
+/** Of one moment, or a minute that ends in mid-test would tell two times of one order. */
+const now = Date.now()
+const ago = (minutes: number) => formatLocalDateTime(new Date(now - minutes * 60_000))
 
 /** An order in the books, as a power cut may leave it. */
 function store(order: string, dish: string, { table = 'NULL', remark = '', minutes = 1 } = {}) {
