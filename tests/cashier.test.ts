@@ -148,28 +148,31 @@ test('the checkout key counts at once after an order is taken back', async () =>
   await findButton('确认结账 (28.00元)')
 })
 
-test('a dish tapped before the checkout of an order taken back opens still earns its gift', async () => {
+test('what is tapped in the moment of the checkout key counts, the gift that it earns or the last dish gone', async () => {
   await run(`INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value)
              VALUES ('满五十送可乐', 50, 'dish', '{"dish_id":902}')`)
   onTestFinished(() => run('DELETE FROM full_gift_activities'))
+  const tapWithKey = (place: string) =>
+    app.page.$eval(place, (element) => {
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F10', bubbles: true }))
+      ;(element as HTMLElement).click()
+    })
   await order('牛肉面')
-  await app.page.keyboard.press('F4')
-  await says('挂单成功')
-  await press('取单')
-  await press('取单', '.el-table__row')
   await due('28.00')
-  await uncovered()
-  await app.page.evaluate(async () => {
-    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F10', bubbles: true }))
-    // Long enough for all that needs no answer of the host, and too short for any answer.
-    for (let turn = 0; turn < 100; turn++) await Promise.resolve()
-    document.querySelector<HTMLElement>('.card')!.click()
-  })
+  await tapWithKey('.card ::-p-text(牛肉面)')
   await press('确认结账 (56.00元)')
   await says('结账成功')
   expect(await query('SELECT dish_name FROM order_items WHERE is_gift = 1')).toEqual([
     { dish_name: '可乐' },
   ])
+
+  await openEmptyTill(app.page, '店长')
+  await order('牛肉面')
+  await due('28.00')
+  await tapWithKey('button ::-p-text(删除)')
+  await says('点菜单为空')
+  await order('可乐')
+  await due('6.00')
 })
 
 test('an order whose list was closed again is not taken back by a late answer', async () => {
