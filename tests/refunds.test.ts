@@ -302,6 +302,8 @@ test('a refund that a power cut kept from the books is told of until it is booke
   await fillRefund('20')
   await till.press('确认退款')
   await eventually(() => relay.refunds.length > before, 'the refund')
+  // The page may live long enough to miss its host.
+  app.page.removeAllListeners('console')
   process.kill(app.pid, 'SIGKILL')
   await app.exited
   relay.faults.clear()
