@@ -23,7 +23,7 @@ interface LoadFailure {
 }
 
 interface WindowEvents {
-  /** The page has painted something for the first time, and can be shown without a flash. */
+  /** Told once: the page has painted or, where the hidden window leaves no room for that, loaded. */
   ready: []
   loading: []
   navigating: [{ address: string; inPlace: boolean; mainFrame: boolean }]
@@ -90,7 +90,7 @@ export class AppWindow extends EventEmitter<WindowEvents> {
   /** The only document that may come into this window: the one that the host loaded. */
   private ownDocument = ''
   private document = ''
-  private painted = false
+  private isReady = false
   /** What has to be in place before the first document. */
   private readonly preparations: Promise<unknown>[] = []
 
@@ -117,8 +117,8 @@ export class AppWindow extends EventEmitter<WindowEvents> {
       if (loaderId !== this.document) return
       if (name === 'DOMContentLoaded') this.emit('domReady')
       if (name === 'load') this.emit('loaded')
-      if (name === 'firstContentfulPaint' && !this.painted) {
-        this.painted = true
+      if ((name === 'firstContentfulPaint' || name === 'load') && !this.isReady) {
+        this.isReady = true
         this.emit('ready')
       }
     })

@@ -1,6 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import type { DisplayConfig } from '@/common/displayConfig'
-import { eventually, startHost } from '@/testing/browser/application'
+import { findBrowser } from '@/shell/browserPath.js'
+import { eventually, startApplication, startHost } from '@/testing/browser/application'
 import { startOnlineTill } from '@/testing/browser/onlineTill'
 import { onScreen } from '@/testing/browser/screen'
 import { fill } from '@/testing/browser/staff'
@@ -11,10 +15,8 @@ beforeAll(async () => {
 })
 afterAll(() => till?.stop())
 
-const pageAt = (folder: string) =>
-  eventually(async () =>
-    (await till.app.browser.pages()).find((each) => each.url().includes(folder)),
-  )
+const pageAt = (folder: string, { browser } = till.app) =>
+  eventually(async () => (await browser.pages()).find((each) => each.url().includes(folder)))
 
 async function openSecondDisplay(config: Partial<DisplayConfig>) {
   const { page } = till.app
@@ -93,4 +95,21 @@ test('a light display is readable, also after a reload, and outlives the main wi
   expect(await startHost({ dataDir: till.app.dataDir }).exited).toBe(0)
   await pageAt('/ui/')
   await guests.says('今日特价')
+})
+
+test('a window of real size, which begins out of sight, comes to cover the second display', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mensaro-browser-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const screens = '--screen-info={0,0 1920x1080}{1920,0 1280x800}'
+  const program = `#!/bin/sh\nexec ${findBrowser()} "$@" --ozone-platform=headless "${screens}"\n`
+  writeFileSync(join(folder, 'chromium'), program, { mode: 0o755 })
+  // With a display named, the shell asks for windows; the browser draws them without one.
+  const env = { DISPLAY: ':none', PATH: `${folder}${delimiter}${process.env.PATH}` }
+  const app = await startApplication({ env })
+  onTestFinished(app.stop)
+
+  await app.page.evaluate(() => window.mensaro.customerScreen.open())
+  const display = await pageAt('/customer-display/', app)
+  const place = () => display.evaluate(() => [screenX, outerWidth, outerHeight])
+  await expect.poll(place).toEqual([1920, 1280, 800])
 })
