@@ -1,3 +1,4 @@
+import { sameId, type Id } from '@/common/id'
 import {
   grants,
   MANAGER,
@@ -6,7 +7,7 @@ import {
   type MenuCode,
   type PermissionCode,
 } from '@/ui/lib/staff/permissions'
-import { getCurrentUser } from './user'
+import { getCurrentUser, getCurrentUserId } from './user'
 
 export function hasPermission(code: PermissionCode): boolean {
   const user = getCurrentUser()
@@ -39,6 +40,21 @@ export const canItemDiscount = () => hasPermission('item_discount')
 export const canFreeOrder = () => hasPermission('free_order')
 export const canWipeZero = () => hasPermission('wipe_zero')
 export const canCreateMember = () => hasPermission('member_create')
+
+/** Stands where whoever lacks the right looks in vain for an order. */
+export const colleaguesHint = '同事的订单需要“查看所有订单”权限'
+
+/** Ends a message that sends somebody to 取单 for one of these orders. */
+export function hintIfHidden(orders: { employee_id?: Id | null }[]): string {
+  const areOwn = orders.every(
+    ({ employee_id }) => employee_id == null || sameId(employee_id, getCurrentUserId()),
+  )
+  return areOwn || hasPermission('view_all_orders') ? '' : `。${colleaguesHint}`
+}
+
+/** What is left to do in 预订管理; whoever can't open it has to ask for that. */
+export const inReservations = (errand: string, request = `请在「预订管理」中${errand}`) =>
+  hasPermission('menu_reservations') ? request : `请店长或老板在「预订管理」中${errand}`
 
 type TableAction<Code = PermissionCode> = Code extends `table_${infer Action}` ? Action : never
 export const canTableAction = (action: TableAction) => hasPermission(`table_${action}`)

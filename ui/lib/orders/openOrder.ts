@@ -14,6 +14,7 @@ export interface OpenOrder {
   table_id: Id | null
   table_number?: string | null
   member_id: Id | null
+  employee_id?: Id | null
   /** The number that is called when the order is ready. */
   customer_no?: string | null
   guest_count: number | null

@@ -34,14 +34,19 @@ export const dishText = (line: PrintedLine, quantity: number): string =>
   `${dishName(line)} x${quantity}`
 
 /** What the staff are to know of dishes of these orders that were only held: nobody cooks them yet. */
-export function describeHeldDishes(orders: OpenOrder[], lines: StoredLine[]): string[] {
+export function describeHeldDishes(
+  orders: OpenOrder[],
+  lines: StoredLine[],
+  /** Why 取单 may not show them. */
+  hint: string,
+): string[] {
   const placed = orders.filter(isPlaced).map(({ order_no }) => order_no)
   const held = lines.filter(
     (line) => servingState(line) === 'waiting' && (line.is_held || !placed.includes(line.order_no)),
   )
   if (!held.length) return []
   const dishes = held.map((line) => dishText(line, line.quantity)).join('、')
-  return [`尚未下单，后厨还没有做：${dishes}。请到 收银台 → 取单 → 下单`]
+  return [`尚未下单，后厨还没有做：${dishes}。请到 收银台 → 取单 → 下单${hint}`]
 }
 
 interface Guests {

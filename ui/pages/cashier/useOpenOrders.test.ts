@@ -322,7 +322,9 @@ test('clearing an order names the deposit that its party will not find on anothe
       VALUES (7, 5, '13800000000', '2026-03-01 18:00:00', 300, 1);
     UPDATE orders SET reservation_id = 7`)
   await orders.clearCart()
-  expect(told.at(-1)).toContain('押金 ¥300.00 不会抵扣之后的账单，清空后请在「预订管理」中退还')
+  expect(told.at(-1)).toContain(
+    '押金 ¥300.00 不会抵扣之后的账单，清空后请店长或老板在「预订管理」中退还',
+  )
   expect(stored()).toEqual([])
   letPrint()
   await ticketUnderWay(orderNo)

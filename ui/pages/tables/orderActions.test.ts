@@ -4,6 +4,7 @@ import { runStatements } from '@/testing/database'
 import { openDiningRoom, type DiningRoom } from '@/testing/diningRoom'
 import { loseAnswer } from '@/testing/pageBridge'
 import { salesOf } from '@/testing/sales'
+import { useUserStore } from '@/ui/core/staff/user'
 import { dishLine } from '@/ui/lib/cart/cartOperations'
 import type { StoredLine } from '@/ui/lib/orders/openOrder'
 import type { StoredOrder } from '@/ui/lib/orders/orderList'
@@ -236,6 +237,24 @@ describe('returning', () => {
     expect(line(1)).toMatchObject({ quantity: 0.2, subtotal: 6.66 })
   })
 })
+
+test.each<[string, number | null, string[], string]>([
+  ["a colleague's", 2, [], '。同事的订单需要“查看所有订单”权限'],
+  ['the own', 1, [], ''],
+  ["nobody's", null, [], ''],
+  ["a colleague's", 2, ['view_all_orders'], ''],
+])(
+  'who may not cash at the table learns whether 取单 shows %s order',
+  async (_, employee_id, permissions, hint) => {
+    room.db.exec(
+      "INSERT INTO employees (id, username, password, name) VALUES (2, 'li', 'x', '李四')",
+    )
+    seat('A', 1, [[10, 1]], { employee_id })
+    useUserStore().userInfo = { id: 1, username: 'w', name: '小王', role: '收银员', permissions }
+    expect(await startTableCheckout('A')).toBe(false)
+    expect(room.told).toEqual([`您没有"桌台结账"权限，请到 收银台 → 取单 结账${hint}`])
+  },
+)
 
 test('a transfer takes every open order along, and names the new table to the kitchen', async () => {
   seat('A', 1, [[10, 1, { kitchen_printed: 1, serving_status: 1 }]])

@@ -15,6 +15,7 @@ import {
 } from '@/ui/core/printing/kitchenTickets'
 import { tellMissedTickets } from '@/ui/core/printing/missedTickets'
 import { prepareReceipt, runWithReceipt } from '@/ui/core/staff/operationLog'
+import { hintIfHidden, inReservations } from '@/ui/core/staff/permissions'
 import { getCurrentOperatorName, getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables } from '@/ui/core/tableChanges'
 import type { Dish } from '@/ui/lib/menu/dishes'
@@ -97,7 +98,7 @@ const sumChange = ({ dueBefore, dueAfter }: { dueBefore: number; dueAfter: numbe
 const leftDeposits = (deposits: SeatedDeposit[], action: '并台' | '拆台') =>
   deposits.map(
     ({ table_number, deposit }) =>
-      `桌台 ${table_number} 的押金 ${yuanText(deposit)} 不会抵扣${action === '并台' ? '合并后' : '拆出'}的账单，${action}后请在「预订管理」中退还`,
+      `桌台 ${table_number} 的押金 ${yuanText(deposit)} 不会抵扣${action === '并台' ? '合并后' : '拆出'}的账单，${action}后${inReservations('退还')}`,
   )
 
 /** The most of a dish that one line may ask for; undefined where no stock is kept. */
@@ -233,7 +234,7 @@ export function submitMergeTables(target: CartTable, sources: CartTable[]) {
     const deposits = await readSeatedDeposits(dbQuery, merged)
     const joined = [into, ...merged]
     const lines = await Promise.all(joined.map(({ order_no }) => readOrderLines(dbQuery, order_no)))
-    const heldDishes = describeHeldDishes(joined, lines.flat())
+    const heldDishes = describeHeldDishes(joined, lines.flat(), hintIfHidden([into]))
     const tables = sources.map(({ number }) => number).join('、')
     const orders = merged.map(({ order_no }) => order_no).join('、')
     return {
@@ -279,7 +280,11 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
     const preview = await buildSplitStatements(dbQuery, split, localNow())
     const emptied = preview.sources.filter(({ isEmptied }) => isEmptied).map(({ order }) => order)
     const sourceNos = preview.sources.map(({ order }) => order.order_no).join('、')
-    const heldDishes = describeHeldDishes(split.orders, moves.map(asLine))
+    const heldDishes = describeHeldDishes(
+      split.orders,
+      moves.map(asLine),
+      hintIfHidden(ordersAt(target, split.orders)),
+    )
     const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
       question: [

@@ -4,6 +4,7 @@ import { leaveToStaff } from '@/ui/core/actions'
 import { dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { createLogger } from '@/ui/core/log'
 import { bringNotice } from '@/ui/core/printing/kitchenNotices'
+import { inReservations } from '@/ui/core/staff/permissions'
 import { onUnlessFalse, readSettings, text } from '@/ui/lib/settings/fields'
 import { storeSetting } from '@/ui/lib/settings/storeSetting'
 import { insertLogEntry } from '@/ui/lib/staff/operationLogRow'
@@ -17,7 +18,7 @@ const NAMED = 10
 
 const describe = ({ table_number, order_no, final_amount, deposit }: StaleOrder) => {
   const table = table_number ? `桌台 ${table_number} ` : ''
-  const held = deposit ? `，押金 ${yuanText(deposit)} 请在「预订管理」中退还` : ''
+  const held = deposit ? `，押金 ${yuanText(deposit)} ${inReservations('退还')}` : ''
   return `${table}订单 ${order_no}（${yuanText(final_amount)}${held}）`
 }
 
