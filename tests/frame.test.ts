@@ -62,6 +62,7 @@ test('a notice is read once it was opened, and all are at once, also those not s
   )
   await page.click('.keyboard [aria-label="关闭"]')
   await page.locator('[aria-label="通知中心"]').click()
+  await says('未读\n100')
   await page.locator('.el-table__row ::-p-text(A102桌)').click()
   await says('"table_id": 102')
   await says('未读通知 99')
