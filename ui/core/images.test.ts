@@ -6,6 +6,8 @@ import {
   loadImageDataURL,
   loadImageDataURLs,
   loadImageInTurn,
+  selectComboImage,
+  selectTableIcon,
 } from './images'
 
 afterEach(() => {
@@ -81,6 +83,12 @@ test.each([
 ])('%s of %d bytes is refused with "%s"', async (type, size, reason) => {
   stubPictures(0, 0)
   await expect(compressImageForUpload(picked(type, size))).rejects.toThrow(reason)
+})
+
+test.each([selectComboImage, selectTableIcon])('%o answers as the host does', async (select) => {
+  const reply = { success: true, relativePath: 'photo.jpg' }
+  vi.stubGlobal('window', { mensaro: { image: { select: async () => reply } } })
+  expect(await select()).toBe(reply)
 })
 
 describe('stored pictures', () => {

@@ -12,9 +12,23 @@ interface PickOptions {
   title?: string
 }
 
-/** The cashier's page shows all of them at once, and photographs as they come would hold it up. */
-async function selectScaled(category: ImageCategory, options: PickOptions) {
-  const picked = await window.mensaro.image.select(category, options)
+export const selectComboImage = (options?: PickOptions) =>
+  window.mensaro.image.select(ImageCategory.COMBO, { title: '选择套餐图片', ...options })
+
+export const selectTableIcon = (options?: PickOptions) =>
+  window.mensaro.image.select(ImageCategory.TABLE, { title: '选择桌台图标', ...options })
+
+export const selectLayoutBackground = (options?: PickOptions) =>
+  window.mensaro.image.select(ImageCategory.LAYOUT, { title: '选择布局背景图片', ...options })
+
+/**
+ * Puts a smaller picture in the place of one just picked. The cashier's page shows all of them at
+ * once, and photographs as they come would hold it up.
+ */
+export async function scalePicked(
+  category: ImageCategory,
+  picked: Awaited<ReturnType<typeof selectComboImage>>,
+) {
   if (!picked.success) return picked
   const { relativePath } = picked
   let kept = false
@@ -28,15 +42,6 @@ async function selectScaled(category: ImageCategory, options: PickOptions) {
     if (!kept) void removeUnusedImages([relativePath])
   }
 }
-
-export const selectComboImage = (options?: PickOptions) =>
-  selectScaled(ImageCategory.COMBO, { title: '选择套餐图片', ...options })
-
-export const selectTableIcon = (options?: PickOptions) =>
-  selectScaled(ImageCategory.TABLE, { title: '选择桌台图标', ...options })
-
-export const selectLayoutBackground = (options?: PickOptions) =>
-  window.mensaro.image.select(ImageCategory.LAYOUT, { title: '选择布局背景图片', ...options })
 
 export const saveDishImageDataURL = (dataURL: string) =>
   window.mensaro.image.saveDataURL(ImageCategory.DISHES, dataURL)

@@ -1,7 +1,8 @@
 import { messageOf } from '@/common/error'
+import { ImageCategory } from '@/common/imageCategory'
 import { fail, succeed } from '@/ui/core/actions'
 import { useBusy } from '@/ui/core/busy'
-import { removeUnusedImages, selectTableIcon } from '@/ui/core/images'
+import { removeUnusedImages, scalePicked, selectTableIcon } from '@/ui/core/images'
 import type { TableFields } from '@/ui/lib/tables/tableSetup'
 
 /** Keeps the image store free of icons that no table shows, and never loses one that a table does. */
@@ -15,10 +16,9 @@ export function useTableIcon(fields: TableFields) {
   }
 
   const [pick, picking] = useBusy(async () => {
-    const picked = await selectTableIcon().catch((error) => ({
-      success: false as const,
-      error: messageOf(error),
-    }))
+    const picked = await selectTableIcon()
+      .then((reply) => scalePicked(ImageCategory.TABLE, reply))
+      .catch((error) => ({ success: false as const, error: messageOf(error) }))
     if (picked.success) {
       replace(picked.relativePath)
       succeed('图标上传成功')
