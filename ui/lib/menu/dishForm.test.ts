@@ -154,6 +154,16 @@ test.each([
   else expect(found).toBeUndefined()
 })
 
+test('a period that came without windows is shown, and gone once the sale is no longer limited', async () => {
+  db.exec(`UPDATE dishes SET time_limit = '[{"dateRange":["2026-03-01","2026-03-31"]}]'`)
+  const save = await edit((fields) => {
+    expect(fields.time_periods).toEqual([{ dateRange: ['2026-03-01', '2026-03-31'], times: [] }])
+    fields.time_limit_enabled = false
+  })
+  save()
+  expect(stored().time_limit).toBeNull()
+})
+
 test('unreadable lists count as empty, and a deleted dish is no success', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   db.exec(`UPDATE dishes SET tags = '[', detail_images = '{}', time_limit = '"x"'`)

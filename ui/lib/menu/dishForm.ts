@@ -86,7 +86,10 @@ export function updateDish(
   now: string,
 ): GuardedStatement[] {
   const stock = opened.stock ?? 0
-  const changed = changedColumns(columnsOf(opened, stock), columnsOf(fields, stock))
+  const before = columnsOf(opened, stock)
+  // Groups without windows come to nothing, but the column still holds them.
+  if (opened.time_limit_enabled) before.time_limit ??= '[]'
+  const changed = changedColumns(before, columnsOf(fields, stock))
   return [
     mustChangeRow(updateById('dishes', id, { ...changed, updated_at: now })),
     ...updateSpecs(id, opened.spec_groups, groupsOf(fields)),

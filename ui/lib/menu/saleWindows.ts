@@ -16,13 +16,17 @@ function isPeriod(value: unknown): value is TimePeriod {
   )
 }
 
-/** Reads the column `time_limit`. What is no list of such periods counts as none, and so as no limit. */
+const readGroups = (stored: string | null | undefined) => readList(stored).filter(isRecord)
+
+/**
+ * Reads the column `time_limit`. A group that came without its times has none. What is no list of
+ * such periods counts as none, and so as no limit.
+ */
 export function parseTimePeriods(stored: string | null | undefined): TimePeriod[] {
-  const groups = readList(stored).map((group) => (isRecord(group) ? group : {}))
-  // One that came without its times has none, and the others keep theirs.
-  const periods: unknown[] = groups.some(({ times }) => times)
-    ? groups.map((group) => ({ ...group, times: group.times ?? [] }))
-    : groups
+  const periods: unknown[] = readGroups(stored).map((group) => ({
+    ...group,
+    times: group.times ?? [],
+  }))
   return periods.every(isPeriod) ? periods : []
 }
 
@@ -36,7 +40,9 @@ export function isInSaleWindow(
   { time_limit }: { time_limit?: string | null },
   now = new Date(),
 ): boolean {
-  const periods = parseTimePeriods(time_limit)
+  // Where no group came with times, they are no windows, and the dish would never be sold.
+  const hasTimes = readGroups(time_limit).some(({ times }) => times)
+  const periods = hasTimes ? parseTimePeriods(time_limit) : []
   const today = formatLocalDate(now)
   const minute = now.getHours() * 60 + now.getMinutes()
   return (
