@@ -8,8 +8,15 @@ export const sandboxArguments = process.getuid?.() === 0 ? ['--no-sandbox'] : []
 
 export const profileDir = () => join(userDataDir(), 'browser')
 
-/** In one list, since the browser heeds only the last one. A swipe must not leave the page. */
-const disabledFeatures = ['GlobalMediaControls', 'OverscrollHistoryNavigation'].join()
+/**
+ * In one list, since the browser heeds only the last one. A swipe must not leave the page, and on
+ * Windows a window that waits outside the screen must not count as covered: it would not be drawn.
+ */
+const disabledFeatures = [
+  'CalculateNativeWinOcclusion',
+  'GlobalMediaControls',
+  'OverscrollHistoryNavigation',
+].join()
 
 /** The program's common arguments; a window's secret must never stand among them. */
 export function browserArguments(pagesPort: number): string[] {
