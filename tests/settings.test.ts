@@ -28,7 +28,7 @@ import {
 const dataDir = mkdtempSync(join(tmpdir(), 'mensaro-'))
 let app: RunningApplication
 const { click, due, enter, goTo, key, press, query, run, says } = onScreen(() => app.page)
-const { giveOwnerPassword } = stepsOn(() => app.page)
+const { choose, giveOwnerPassword } = stepsOn(() => app.page)
 
 async function start() {
   app = await startApplication({ dataDir })
@@ -370,6 +370,8 @@ test('the customer display opens only where there is one, and shows the test ord
   const system = await app.page.createCDPSession()
   await system.send('Emulation.addScreen', { left: 2000, top: 0, width: 1366, height: 768 })
   await app.page.waitForSelector('.el-switch.is-disabled .is-loading', { hidden: true })
+  await press('刷新列表')
+  await choose('自动检测外部显示器', '显示器 2\n1366x768')
   await click('.pane:not([style*=none]) .el-switch')
   await press('测试订单显示')
   const display = await eventually(async () =>
@@ -385,6 +387,7 @@ test('the customer display opens only where there is one, and shows the test ord
   await says('副屏设置保存成功')
   expect(await storedSettings()).toMatchObject({
     customer_screen_enabled: '1',
+    customer_screen_display_index: '1',
     customer_screen_idle_content: expect.stringContaining('"imagePath":"/pictures/门面.png"'),
   })
 })
