@@ -116,10 +116,15 @@ test("head office's rule can be switched, but only with the right, and no delete
   ])
 })
 
-test('a gift whose coupon was deleted meanwhile is not switched on again', async () => {
-  db.exec(`${giving()} UPDATE full_gift_activities SET status = 0; DELETE FROM coupons`)
+test.each([
+  ['', '老板', '该活动赠送的优惠券已删除，请重新选择后再启用'],
+  [', server_id = 5', '老板', '该活动赠送的优惠券已删除，请由总部重新选择后再启用'],
+  ['', '收银员', '您没有"营销管理"权限，请联系管理员'],
+])('a gift%s without its coupon is not switched on by a %s', async (change, role, text) => {
+  db.exec(`${giving()} UPDATE full_gift_activities SET status = 0${change}; DELETE FROM coupons`)
+  signIn(role)
   await changeStatus('fullgift', await rule('fullgift'), true, noReload)
-  expect(told).toEqual(['该活动赠送的优惠券已删除，请重新选择后再启用'])
+  expect(told).toEqual([text])
   expect(values('SELECT status FROM full_gift_activities')).toEqual([0])
 })
 

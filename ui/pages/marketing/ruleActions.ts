@@ -45,14 +45,17 @@ export function storeRule(kind: RuleKind, id: Id | undefined, row: SqlRow): Prom
 
 export async function changeStatus(kind: RuleKind, rule: Rule, on: boolean, reload: Reload) {
   // Only a gift that is switched on keeps its coupon from being deleted.
-  if (on && 'gift_name' in rule && rule.gift_type === 'coupon' && !rule.gift_name)
-    return refuse('该活动赠送的优惠券已删除，请重新选择后再启用')
+  const lacksCoupon = on && 'gift_name' in rule && rule.gift_type === 'coupon' && !rule.gift_name
+  const chooser = rule.server_id ? '由总部' : ''
   const { name } = kindNames[kind]
   const what =
     'name' in rule ? `${name}：${rule.name}` : `储值金额¥${rule.recharge_amount}的赠送规则`
   return act({
     right: 'manage_marketing',
-    write: switchRule(kind, rule.id, Number(on)),
+    write: () =>
+      lacksCoupon
+        ? refuse(`该活动赠送的优惠券已删除，请${chooser}重新选择后再启用`)
+        : switchRule(kind, rule.id, Number(on)),
     failure: '状态更新失败：',
     success: '状态更新成功',
     log: logged(`修改${name}状态`, `${on ? '启用' : '停用'}${what}`),
