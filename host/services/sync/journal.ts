@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { messageOf } from '@/common/error'
 import type { EventChannel, Events } from '@/host/bridge/events'
 import { sendTo, sendToAll } from '@/host/bridge/server'
@@ -45,8 +46,8 @@ type Stage = 'auth' | 'pull' | 'collect' | 'push' | 'retry' | 'done'
 export class Journal {
   mainWindow: AppWindow | undefined
   lastFailures: SyncFailure[] = []
-  /** The types of a push that sends only a few: what fails in it is told as theirs. */
-  private few: string[] | undefined
+  /** What the last push of everything left undone, while others have sent only a few types. */
+  private leftUndone: SyncFailure[] | undefined
 
   constructor(private readonly getDb: () => Connection) {}
 
@@ -65,9 +66,11 @@ export class Journal {
 
   /** One of a few `types` alone says nothing of the rows of others that were refused. */
   begin(direction: Direction, types?: string[]): void {
-    if (direction === 'push') this.few = types
-    const former = this.failuresOf(direction)
-    this.lastFailures = this.lastFailures.filter((entry) => !former.includes(entry))
+    if (direction === 'push') {
+      const former = this.leftUndone ?? this.failuresOf('push')
+      this.leftUndone = types && former.filter(({ dataType }) => !types.includes(dataType))
+    }
+    this.lastFailures = this.lastFailures.filter((entry) => entry.direction !== direction)
   }
 
   recordFailure(
@@ -77,8 +80,7 @@ export class Journal {
     reason: string,
     more: Pick<SyncFailure, 'name' | 'cause' | 'needsNobody'> = {},
   ): void {
-    if (!dataType || dataType === '-') dataType = (direction === 'push' && this.few?.[0]) || '-'
-    this.lastFailures.push({ direction, dataType, count, reason, ...more })
+    this.lastFailures.push({ direction, dataType: dataType || '-', count, reason, ...more })
   }
 
   markNeedsNobody(dataType: string, reason: string, cause?: string): void {
@@ -92,11 +94,16 @@ export class Journal {
     if (entry) entry.needsNobody = true
   }
 
-  failuresOf(direction: Direction): SyncFailure[] {
-    const types = direction === 'push' && this.few
-    return this.lastFailures.filter(
-      (entry) => entry.direction === direction && (!types || types.includes(entry.dataType)),
+  /** Those of the latest pull and push, and what that push says nothing of. An outage is told once. */
+  get standingFailures(): SyncFailure[] {
+    const older = (this.leftUndone ?? []).filter(
+      (entry) => !this.lastFailures.some((each) => isDeepStrictEqual(each, entry)),
     )
+    return [...older, ...this.lastFailures]
+  }
+
+  failuresOf(direction: Direction): SyncFailure[] {
+    return this.lastFailures.filter((entry) => entry.direction === direction)
   }
 
   /** A pull or push has run to its end. */

@@ -127,7 +127,7 @@ export class SyncService implements Engine {
     const hasNote = ({ reason, name }: SyncFailure) =>
       parked.some(({ failure }) => failure.reason === reason && failure.name === name)
     return [
-      ...this.journal.lastFailures.filter((failure) => !hasNote(failure)),
+      ...this.journal.standingFailures.filter((failure) => !hasNote(failure)),
       ...parked.flatMap(({ failure, isClosed }) => (isClosed ? [] : failure)),
       ...(orLog('读取会员冲突记录失败:', () => readLostChanges(this.db)) ?? []),
     ]

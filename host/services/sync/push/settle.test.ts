@@ -83,6 +83,7 @@ test.each([
     db.exec(`INSERT INTO tables (number) VALUES (${cycle})`)
     await sync.push(['table'])
     expect(sync.getStatus().hasFailures).toBe(true)
+    expect(sync.journal.lastFailures).toEqual([])
   }
   expect(rows('SELECT id FROM orders WHERE local_modified <> 0')).toEqual([{ id: 77 }])
 
@@ -169,7 +170,7 @@ test('what failed in a push of tables alone is told once, and over when they hav
   for (const trouble of [{ status: 401 }, refused, refused]) {
     office.plan('push', trouble)
     await sync.push(['table'])
-    expect(sync.getFailures()).toHaveLength(1)
+    expect(sync.getFailures()).toMatchObject([{ dataType: '-' }])
   }
   await sync.push(['table'])
   expect(sync.getStatus()).toMatchObject({ isFailing: false, hasFailures: false })
