@@ -96,6 +96,9 @@ test('an outage queues each type once, and the first good push empties the queue
   expect(await sync.push()).toMatchObject({ success: false, queued: true })
   expect(pauses).toEqual([2000, 4000, 8000])
   await sync.syncCycle()
+  db.exec('INSERT INTO tables (number) VALUES (1)')
+  await sync.push(['table'])
+  expect(sync.getFailures()).toHaveLength(1)
   expect(sync.getStatus().pendingCount).toBe(18)
   expect(marks('employees')).toEqual([1])
 
