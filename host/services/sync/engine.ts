@@ -17,4 +17,6 @@ export interface Engine {
   unexplainedPushes: number
   /** The rows of each type that the last push left waiting. */
   readonly refused: Map<PushedType, Id[]>
+  /** Before this push, nobody could say whom of them the other till has registered too. */
+  readonly newMembersWait: boolean
 }

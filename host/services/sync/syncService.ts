@@ -14,7 +14,7 @@ import { log, orLog } from './log'
 import { closeLostChange, readLostChanges } from './lostChanges'
 import { countPending, processPendingQueue } from './pendingQueue'
 import { closeParked, readParked } from './pull/parked'
-import { doPull, type PullResult } from './pull/pull'
+import { bindNewMembers, doPull, type PullResult } from './pull/pull'
 import { hasWaiting } from './push/collect'
 import { doPush, type PushResult } from './push/push'
 import { pushedTypes } from './push/rules'
@@ -30,6 +30,7 @@ export class SyncService implements Engine {
   readonly agreed = new AgreedFields()
   unexplainedPushes = 0
   readonly refused: Engine['refused'] = new Map()
+  newMembersWait = false
 
   private timer: NodeJS.Timeout | undefined
   private scheduledPushTimer: NodeJS.Timeout | undefined
@@ -180,17 +181,16 @@ export class SyncService implements Engine {
     return orLog('查找新会员失败:', () => this.db.prepare(sql).get() !== undefined)
   }
 
-  /** A restored till hears first what head office holds, and so does one with a new member. */
+  /** A restored till hears first what head office holds, and one with a new member whom it knows. */
   private async pushAfterNews(dataTypes: string[]): Promise<PushResult> {
     const { restoredFrom } = this.config
-    const isNeeded = restoredFrom || (dataTypes.includes('member') && this.hasNewMember())
-    const news = isNeeded ? await this.pull() : undefined
-    if (news?.success === false) {
-      if (restoredFrom) return news
-      // Sales go up all the same.
-      dataTypes = dataTypes.filter((type) => type !== 'member')
-    }
-    return this.watched('push', doPush(this, dataTypes))
+    const news = restoredFrom ? await this.pull() : undefined
+    if (news?.success === false) return news
+    const isNeeded = !news && dataTypes.includes('member') && this.hasNewMember()
+    const failure = isNeeded ? await bindNewMembers(this) : undefined
+    this.newMembersWait = failure !== undefined
+    const result = await this.watched('push', doPush(this, dataTypes))
+    return result.success && failure ? failure : result
   }
 
   /** The other tills would miss the evening's last recharges until this one is started again. */

@@ -176,6 +176,64 @@ test('whoever is registered at both tills keeps what he paid in at one, and is n
   expect(tills.map(lost)).toEqual([[], [['¥300.00', '¥0.00']]])
 })
 
+test.each([
+  ['SERVER_WINS', 400],
+  ['CLIENT_WINS', 100],
+])(
+  'whoever registers somebody undoes nothing that the other till has done (%s)',
+  async (strategy, balance) => {
+    const { office, tills, synchronise } = await tillsWithMember()
+    const [first, second] = tills
+    second.sync.config.set('conflictStrategy', strategy)
+    office.add('dish', { name: '米饭', price: 2, stock: 100 })
+    await synchronise(...tills)
+    recharge(first, 300)
+    first.db.exec('UPDATE dishes SET stock = stock - 50')
+    second.db.exec(`UPDATE dishes SET stock = stock - 1;
+      UPDATE members SET remark = '不吃辣';
+      INSERT INTO members (phone) VALUES ('138')`)
+    await synchronise(first, second, second, first)
+    for (const { rows } of tills) {
+      expect(rows('SELECT balance FROM members ORDER BY id')).toEqual([{ balance }, { balance: 0 }])
+      expect(rows('SELECT stock FROM dishes')).toEqual([{ stock: 50 }])
+    }
+  },
+)
+
+test('what the other till has booked for a member stays, though his cloud id has not come back', async () => {
+  const { tills, synchronise } = await tillsWithMember()
+  const [first, second] = tills
+  const setBalance = ({ db }: Till, balance: number) =>
+    db.exec(`UPDATE members SET balance = ${balance} WHERE phone = '138'`)
+  first.db.exec("INSERT INTO members (phone) VALUES ('138')")
+  await first.sync.push()
+  await synchronise(second)
+  setBalance(second, 300)
+  setBalance(first, 5)
+  await synchronise(second, first, second)
+  for (const { row } of tills)
+    expect(row("SELECT balance FROM members WHERE phone = '138'")).toEqual({ balance: 300 })
+  expect(tills.map(lost)).toEqual([[['¥300.00', '¥5.00']], []])
+})
+
+test('while nobody can say whom the other till has registered, only the new members wait', async () => {
+  const { office, tills, synchronise } = await tillsWithMember()
+  const [{ db, sync }] = tills
+  const { sentLedger } = sync.config
+  recharge(tills[0], 300)
+  db.exec(`INSERT INTO members (phone) VALUES ('138');
+    INSERT INTO member_transactions (member_id, type, amount) VALUES (1, 'recharge', 300)`)
+  const balances = () => office.rows('member').map(({ data }) => data.balance)
+  office.rules.trouble = ({ name }) => (name === 'pull' ? { drop: true } : undefined)
+  expect(await sync.push()).toMatchObject({ success: false })
+  expect(balances()).toEqual([400])
+  expect(sync.config.sentLedger).toBe(sentLedger)
+
+  office.rules.trouble = undefined
+  await synchronise(tills[0])
+  expect(balances()).toEqual([400, 0])
+})
+
 test('a total that the other till comes back to is still its own change', async () => {
   const { tills, synchronise } = await tillsWithMember()
   const [first, second] = tills
@@ -350,6 +408,9 @@ test.each([1, 2, 3])(
           [till],
         ),
       ).toEqual(ledger)
+      expect(local('SELECT phone, balance FROM members', [till])).toEqual(
+        held('member', ({ phone, balance }) => [phone, balance]),
+      )
       expect(local('SELECT id, name, price, status FROM dishes', [till])).toEqual(
         held('dish', (dish, id) => [id, dish.name, dish.asked, dish.status]),
       )

@@ -71,6 +71,9 @@ function applyMember(target: Target, change: Change): boolean {
   const { data, version } = change
   if (!data.phone) return withoutKey(change.cloudId, data)
   const row = findMember(target, change)
+  // One whom head office has taken from here is no double: the other till may have changed him since.
+  const isNew = row?.server_id === null && !run.engine.agreed.lastOf(table, row.id)
+  if (run.isBinding && !isNew) return false
   if (row && (row.version ?? 0) > Number(version)) {
     log.debug(`会员下行旧帧跳过: phone=${data.phone} localV=${row.version} > cloudV=${version}`)
     return false

@@ -60,14 +60,16 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
   }
 }
 
+const startRun = (engine: Engine): PullRun => ({
+  ...{ engine, failed: 0, orphans: [], writtenMembers: new Set() },
+  ...{ isRestoring: engine.config.restoredFrom !== '', overtaken: [] },
+})
+
 async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<PullResult> {
   const { config, journal } = engine
   const checkAccount = watchAccount(config)
-  const isRestoring = config.restoredFrom !== ''
-  const run: PullRun = {
-    ...{ engine, failed: 0, orphans: [], writtenMembers: new Set() },
-    ...{ isRestoring, overtaken: [] },
-  }
+  const run = startRun(engine)
+  const { isRestoring } = run
   const watermark = config.lastSyncTime
   const lastPush = engine.pushInFlight ? undefined : config.unseenPush
   let serverTime = watermark
@@ -94,6 +96,22 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
   const { length } = journal.failuresOf('pull')
   journal.finished('pull', applied, length > 0 ? `${length} 类数据应用失败` : '')
   return { success: true, appliedCount: applied, hasMore: false, serverTime }
+}
+
+/**
+ * Finds out which of this till's new members the other till has registered too. All other news are
+ * left to the pull: a row that has taken them goes up over the other till's changes unopposed.
+ */
+export async function bindNewMembers(engine: Engine) {
+  const run: PullRun = { ...startRun(engine), isBinding: true }
+  try {
+    for await (const page of pages(engine, ['member'], () => 0))
+      await applyServerChanges(run, { ...page, changes: { member: page.changes.member } })
+    await assignLevels(engine.db, [...run.writtenMembers])
+    if (run.failed > 0) throw new Error('写入本地数据库失败')
+  } catch (error) {
+    return engine.journal.failed('pull', error)
+  }
 }
 
 /** Fetches and applies what has changed since the watermark, and moves that if nothing is lost. */

@@ -16,6 +16,8 @@ export interface PullRun {
   readonly writtenMembers: Set<Id>
   /** The first pull after a restore. */
   readonly isRestoring: boolean
+  /** It only tells this till's new members apart from those that head office has. */
+  readonly isBinding?: true
   /** Members of the backup with money of which head office's balance may not tell. */
   readonly overtaken: { row: LocalRow; change: Change }[]
 }

@@ -110,7 +110,7 @@ function takeRows(engine: Engine, type: PushedType, ids: Id[]): Outgoing[] {
   const { db } = engine
   const { lines, filter, outward } = pushRules[type]
   const due = readStillDue(db, type, ids)
-  const rows = filter?.(db, due) ?? due
+  const rows = filter?.(engine, due) ?? due
   if (rows.length === 0) return []
   const values = (column: string) => rows.map((row) => row[column])
   mark(db, TYPE_TO_TABLE_PUSH[type], 'id', values('id'))

@@ -37,7 +37,8 @@ async function exchange(engine: Engine, types: PushedType[]): Promise<PushResult
   journal.sendProgress('push', `正在推送 ${total} 条本地变更...`, 0, total)
   const { isThrough, ...reply } = await deliver(engine, collected, token)
   const { successCount, failCount } = reply
-  if (types.includes('member') && isThrough('member')) config.set('sentLedger', String(last ?? ''))
+  if (types.includes('member') && isThrough('member') && !engine.newMembersWait)
+    config.set('sentLedger', String(last ?? ''))
   journal.sendProgress('done', `推送完成，成功 ${successCount} 条`, successCount, total)
   journal.finished('push', successCount, failCount > 0 ? `${failCount} 条推送失败` : '')
   return { success: true, ...reply }

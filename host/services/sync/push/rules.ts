@@ -43,7 +43,7 @@ interface PushRule extends Shape {
   /** That `only` holds of no row, where this is quicker to tell than by looking at each. */
   noneReady?(db: Connection): boolean
   /** Those of the selected rows that can go now. */
-  filter?(db: Connection, rows: Row[]): Row[]
+  filter?(engine: Engine, rows: Row[]): Row[]
   /** The row as head office is to know it. */
   outward?(db: Connection, row: Row): Row
   /** Further members of the data. */
@@ -74,7 +74,7 @@ function withCloudImages(db: Connection, dish: Row): Row {
   return { ...withCloudImage(db, dish), detail_images }
 }
 
-function combosOfKnownDishes(db: Connection, combos: Row[]): Row[] {
+function combosOfKnownDishes({ db }: Engine, combos: Row[]): Row[] {
   const unknownDish = db.prepare(
     `SELECT 1 FROM combo_package_items JOIN dishes ON dishes.id = dish_id
      WHERE combo_id = ? AND dishes.server_id IS NULL`,
@@ -140,7 +140,10 @@ export const pushRules: Record<PushedType, PushRule> = {
   order_item_addition: {},
   order_additional_fee: {},
 
-  member: {},
+  member: {
+    filter: ({ newMembersWait }, members) =>
+      newMembersWait ? members.filter(({ server_id }) => server_id !== null) : members,
+  },
   member_level: {},
   member_transaction: {
     ...ledger({ employee_id: 'employees' }),
