@@ -9,7 +9,7 @@ import {
   loadPointsDeductionConfig,
   loadTimeDiscounts,
 } from './promotions'
-import { readRules } from './rules'
+import { giverOf, readRules } from './rules'
 
 let db: ReturnType<typeof migratedDatabase>
 let query: QueryRows
@@ -44,18 +44,21 @@ test('only what runs now is loaded, in the order in which it is tried', async ()
   expect(await names(loadFullGiftActivities)).toEqual(['送积分', '送券'])
 })
 
-test("head office's rules reach the dishes that were made here", async () => {
+test("head office's rules reach the dishes and coupons that have another id here", async () => {
   const cloud = '1900000000000000001'
   db.exec(`
     INSERT INTO dishes (id, server_id, name, price) VALUES
       (901, ${cloud}, '私房菜', 33), (902, 8, '春卷', 9), (8, NULL, '同号的菜', 9);
+    INSERT INTO coupons (id, server_id, name, type, status) VALUES
+      (8, NULL, '同号的券', 'cash', 0), (902, 8, '总部券', 'cash', 1);
     INSERT INTO time_discounts (name, discount_rate, scope_type, scope_ids, server_id) VALUES
       ('八折', 0.8, 'dish', '["${cloud}"]', 1), ('坏', 0.9, 'dish', '["${cloud}', 2),
       ('本店', 0.95, 'dish', '["${cloud}"]', NULL);
     INSERT INTO full_reduce_activities (name, condition_amount, reduce_amount, dish_ids, server_id)
       VALUES ('满减', 100, 10, '["${cloud}",7]', 1);
     INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value, server_id)
-      VALUES ('满赠', 100, 'dish', '{"dish_id":"${cloud}"}', 1), ('再赠', 9, 'dish', '{"dish_id":8}', 1)`)
+      VALUES ('满赠', 100, 'dish', '{"dish_id":"${cloud}"}', 1), ('再赠', 9, 'dish', '{"dish_id":8}', 1),
+        ('赠券', 8, 'coupon', '{"coupon_id":8}', 1), ('本店', 7, 'coupon', '{"coupon_id":8}', NULL)`)
   const discounts = await loadTimeDiscounts(query)
   expect(discounts.map(({ scope_ids }) => scope_ids)).toEqual([
     '[901]',
@@ -64,9 +67,15 @@ test("head office's rules reach the dishes that were made here", async () => {
   ])
   expect(await loadFullReduceActivities(query)).toMatchObject([{ dish_ids: '[901,7]' }])
   expect(await readRules(query, 'fullgift')).toMatchObject([
+    { gift_value: '{"coupon_id":8}', gift_name: '同号的券' },
+    { gift_value: '{"coupon_id":902}', gift_name: '总部券' },
     { gift_value: '{"dish_id":902}', gift_name: '春卷' },
     { gift_value: '{"dish_id":901}', gift_name: '私房菜' },
   ])
+  const offered = await loadFullGiftActivities(query)
+  expect(offered.map(({ name }) => name)).toEqual(['满赠', '再赠', '赠券'])
+  const givers = [await giverOf(query, 902), await giverOf(query, 8)]
+  expect(givers).toEqual(['满赠活动「赠券」', '满赠活动「本店」'])
 })
 
 test('a coupon keeps the face it was issued with, an old one takes that of its template', async () => {

@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { QueryRows } from '@/common/sql'
 import { formatLocalDateTime } from '@/common/time'
+import { namedSql } from '@/ui/lib/headOffice'
 import type { LevelIds, LevelLimited } from '@/ui/lib/members/levels'
 import { readRows } from '@/ui/lib/read'
 import { pick, readSettings } from '@/ui/lib/settings/fields'
@@ -174,13 +175,13 @@ export async function loadMemberDayActivities(query: QueryRows, moment = new Dat
   return activities.filter((activity) => fallsOn(activity, moment))
 }
 
-/** A full gift keeps only the id of what it gives, which is head office's where the gift is. */
+/** A column of what a full gift gives, of which it keeps only the id. */
+export const giftSql = (column: string, table: string, key: string) =>
+  namedSql(column, table, 'full_gift_activities', `json_extract(gift_value, '$.${key}')`)
+
 export const giftNameSql = `CASE WHEN json_valid(gift_value) THEN CASE gift_type
-  WHEN 'dish' THEN (SELECT name FROM dishes WHERE id = json_extract(gift_value, '$.dish_id')
-    OR (full_gift_activities.server_id IS NOT NULL
-      AND server_id = json_extract(gift_value, '$.dish_id'))
-    ORDER BY id = json_extract(gift_value, '$.dish_id') LIMIT 1)
-  WHEN 'coupon' THEN (SELECT name FROM coupons WHERE id = json_extract(gift_value, '$.coupon_id'))
+  WHEN 'dish' THEN ${giftSql('name', 'dishes', 'dish_id')}
+  WHEN 'coupon' THEN ${giftSql('name', 'coupons', 'coupon_id')}
 END END AS gift_name`
 
 export const loadFullGiftActivities = (query: QueryRows, moment = new Date()) =>
@@ -188,7 +189,7 @@ export const loadFullGiftActivities = (query: QueryRows, moment = new Date()) =>
     query,
     `SELECT *, ${giftNameSql} FROM full_gift_activities
      WHERE ${onDay} AND CASE WHEN gift_type = 'coupon' AND json_valid(gift_value)
-       THEN json_extract(gift_value, '$.coupon_id') IN (SELECT id FROM coupons WHERE status = 1)
+       THEN ${giftSql('status', 'coupons', 'coupon_id')} = 1
        ELSE 1 END
      ORDER BY condition_amount DESC, id`,
     [dayOf(moment), dayOf(moment)],

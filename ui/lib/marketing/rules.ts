@@ -4,11 +4,13 @@ import { readList } from '@/common/json'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { getTodayLocalDate } from '@/common/time'
 import type { CouponTemplate } from '@/ui/lib/members/coupons'
+import { couponOfItemSql } from '@/ui/lib/members/pointsExchange'
 import type { RechargeGiftRule } from '@/ui/lib/members/recharge'
 import { readRow, readRows } from '@/ui/lib/read'
 import { insertInto, updateById, type SqlExpression, type SqlRow } from '@/ui/lib/sql'
 import {
   giftNameSql,
+  giftSql,
   type FullGiftActivity,
   type FullReduceActivity,
   type MemberDayActivity,
@@ -140,12 +142,12 @@ export async function giverOf(query: QueryRows, couponId: Id): Promise<string | 
   const found = await readRow<{ giver: string }>(
     query,
     `SELECT '满赠活动「' || name || '」' AS giver FROM full_gift_activities
-     WHERE status = 1 AND (end_date IS NULL OR end_date >= ?) AND gift_type = 'coupon' AND CAST(? AS TEXT) = CASE WHEN json_valid(gift_value)
-       THEN CAST(json_extract(gift_value, '$.coupon_id') AS TEXT) END
+     WHERE status = 1 AND (end_date IS NULL OR end_date >= ?) AND gift_type = 'coupon'
+       AND CASE WHEN json_valid(gift_value) THEN ${giftSql('id', 'coupons', 'coupon_id')} = ? END
      UNION ALL
      SELECT '积分兑换「' || name || '」' FROM points_exchange_items
      WHERE status = 1 AND (COALESCE(end_date, '') = '' OR date(end_date) >= ?)
-       AND type = 'coupon' AND type_id = ? AND local_modified IS NOT -2
+       AND type = 'coupon' AND ${couponOfItemSql} = ? AND local_modified IS NOT -2
      LIMIT 1`,
     [today, couponId, today, couponId],
   )

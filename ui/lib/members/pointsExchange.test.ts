@@ -54,6 +54,13 @@ test('points buy a coupon, and the item stays open to head office', async () => 
   ])
 })
 
+test("head office's item gives the coupon of that id up there", async () => {
+  db.exec(`UPDATE coupons SET name = '同号的券';
+    INSERT INTO coupons (id, server_id, name, type) VALUES (8, ${template}, '总部券', 'cash')`)
+  exchange((await load()).items[0])
+  expect(all('member_coupons')).toMatchObject([{ coupon_id: 8, coupon_name: '总部券' }])
+})
+
 test('a template without days gives a lasting coupon, and an endless stock stays so', async () => {
   db.exec(`UPDATE coupons SET valid_days = 0; ${setItem('stock = -1')}`)
   exchange((await load()).items[0])

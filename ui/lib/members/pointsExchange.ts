@@ -1,6 +1,7 @@
 import type { Id } from '@/common/id'
 import type { GuardedStatement, QueryRows } from '@/common/sql'
 import { formatLocalDate, formatLocalDateTime } from '@/common/time'
+import { namedSql } from '@/ui/lib/headOffice'
 import { readRow, readRows } from '@/ui/lib/read'
 import {
   insertInto,
@@ -19,8 +20,6 @@ export interface ExchangeItem extends LevelLimited {
   name: string
   description: string | null
   type: 'coupon' | 'gift'
-  /** The coupon's template. */
-  type_id: Id | null
   points_required: number
   original_price: number | null
   /** -1 never runs out. */
@@ -118,6 +117,8 @@ const takeFromStock = (item: ExchangeItem, now: string) =>
     { sql: 'id = ? AND (stock = -1 OR stock >= 1)', params: [item.id] },
   )
 
+export const couponOfItemSql = namedSql('id', 'coupons', 'points_exchange_items', 'type_id')
+
 const giveCoupon = (memberId: Id, item: ExchangeItem, remark: string, now: string) => [
   ...issueCoupons(
     {
@@ -136,7 +137,11 @@ const giveCoupon = (memberId: Id, item: ExchangeItem, remark: string, now: strin
       },
     },
     {
-      source: { sql: 'FROM coupons WHERE id = ?', params: [item.type_id] },
+      source: {
+        sql: `FROM coupons
+              WHERE id = (SELECT ${couponOfItemSql} FROM points_exchange_items WHERE id = ?)`,
+        params: [item.id],
+      },
       minChanges: 1,
       errorMessage: '券模板不存在或已删除，兑换失败',
     },
