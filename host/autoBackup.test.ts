@@ -13,6 +13,7 @@ import type { AutoBackupConfig } from '@/common/autoBackupConfig'
 import { openTestStore } from '@/testing/database'
 import {
   calculateNextRun,
+  cleanupOldBackups,
   initAutoBackup,
   makeUpOverdueRuns,
   stopAutoBackup,
@@ -176,6 +177,18 @@ test('a limit that is no number deletes nothing, and the other one still holds',
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 1 })
   updateConfig(store.db, { ...config, retentionDays: null, maxBackups: 0 })
   expect(await channels['autoBackup:cleanup']()).toMatchObject({ deletedCount: 8 })
+})
+
+test('by themselves the limits leave no more than they say', () => {
+  place([
+    ['A_daily_1.db', 1],
+    ['A_daily_2.db', 2],
+    ['A_weekly_31.db', 31],
+    ['A_manual_40.db', 40],
+  ])
+  expect(cleanupOldBackups()).toMatchObject({ deletedCount: 1, deletedSize: '1.00' })
+  expect(cleanupOldBackups(30, 1)).toMatchObject({ deletedCount: 1 })
+  expect(readdirSync(folder)).toEqual(['A_daily_1.db', 'A_manual_40.db'])
 })
 
 test('a clean-up leaves the last seven backups that are in order, also under a wrong clock', async () => {

@@ -1,11 +1,5 @@
 import { messageOf } from '@/common/error'
-import {
-  cleanupOldBackups,
-  getBackupStats,
-  getConfig,
-  triggerBackup,
-  updateConfig,
-} from '@/host/autoBackup'
+import { getBackupStats, getConfig, triggerBackup, updateConfig } from '@/host/autoBackup'
 import { getDb } from '@/host/db'
 import {
   create,
@@ -19,6 +13,7 @@ import {
 import { getFailure } from '@/host/services/backup/failure'
 import { Refusal } from '@/host/services/backup/refusal'
 import { restore, restoreSql } from '@/host/services/backup/restore'
+import { cleanUpByItself } from '@/host/services/backup/retention'
 import { customerScreenManager } from '@/host/windows/customerScreen'
 
 interface CodedFailure {
@@ -96,8 +91,5 @@ export const backupHandlers = {
   'autoBackup:getStats': getBackupStats,
   'autoBackup:trigger': (type?: string) =>
     answerWithText('手动备份失败:', () => triggerBackup(getDb(), type)),
-  'autoBackup:cleanup': () => {
-    const { retentionDays, maxBackups } = getConfig()
-    return cleanupOldBackups(retentionDays, maxBackups)
-  },
+  'autoBackup:cleanup': cleanUpByItself,
 }

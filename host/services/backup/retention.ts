@@ -37,17 +37,17 @@ const automaticBackups = () => backupsByAge().filter((file) => kindOf(file) !== 
 
 const isLimit = (value: number | null): value is number => typeof value === 'number' && value >= 0
 
-/** The automatic backups beyond the limits; one that is no sensible number limits nothing. */
-function surplusBackups(retentionDays: number | null, maxBackups: number | null) {
+/** Those beyond the limits; one that is no sensible number limits nothing. */
+function surplusOf(files: BackupFile[], retentionDays: number | null, maxBackups: number | null) {
   const oldest = isLimit(retentionDays) ? Date.now() - retentionDays * DAY_MS : -Infinity
   const most = isLimit(maxBackups) ? maxBackups : Infinity
-  return automaticBackups().flatMap((file, index) => {
+  return files.flatMap((file, index) => {
     const reason = file.modified.getTime() < oldest ? '过期' : index >= most ? '超量' : undefined
     return reason ? [{ ...file, reason }] : []
   })
 }
 
-function deleteBackups(files: ReturnType<typeof surplusBackups>) {
+function deleteBackups(files: ReturnType<typeof surplusOf>) {
   let deletedCount = 0
   let bytes = 0
   for (const { fileName, filePath, size, reason } of files) {
@@ -62,15 +62,32 @@ function deleteBackups(files: ReturnType<typeof surplusBackups>) {
   }
   const deletedSize = megabytes(bytes)
   if (deletedCount > 0) log.info(`清理完成: 删除 ${deletedCount} 个备份, 释放 ${deletedSize}MB`)
-  return { deletedCount, deletedSize }
+  return { success: true as const, deletedCount, deletedSize }
+}
+
+function failCleanUp(error: unknown) {
+  log.error('清理备份失败:', error)
+  return { success: false as const, error: messageOf(error) }
+}
+
+/** Goes by the limits alone, and may leave none. */
+export function cleanupOldBackups(
+  retentionDays: number | null = defaultAutoBackup.retentionDays,
+  maxBackups: number | null = defaultAutoBackup.maxBackups,
+) {
+  try {
+    return deleteBackups(surplusOf(automaticBackups(), retentionDays, maxBackups))
+  } catch (error) {
+    return failCleanUp(error)
+  }
 }
 
 /** Whatever the limits and the clock say, so many copies that can be restored are left. */
 const LEAST_LEFT = 7
 
-async function lastSoundBackups(count: number): Promise<string[]> {
+async function lastSoundOf(files: BackupFile[], count: number): Promise<string[]> {
   const sound: string[] = []
-  for (const { filePath, size } of automaticBackups()) {
+  for (const { filePath, size } of files) {
     if (sound.length === count) break
     // SQLite takes an empty file for a database in order.
     if (size > 0 && (await isSound(filePath))) sound.push(filePath)
@@ -78,28 +95,19 @@ async function lastSoundBackups(count: number): Promise<string[]> {
   return sound
 }
 
-export async function cleanupOldBackups(
-  retentionDays: number | null = defaultAutoBackup.retentionDays,
-  maxBackups: number | null = defaultAutoBackup.maxBackups,
-) {
-  try {
-    const count = automaticBackups().length
-    // Reading seven large files, only to find that they have to stay, would take a minute.
-    const surplus = count > LEAST_LEFT ? surplusBackups(retentionDays, maxBackups) : []
-    const left = count - surplus.length
-    // All were sound when they were written, and reading seven large ones keeps the disk busy.
-    const sound = surplus.length ? await lastSoundBackups(left < LEAST_LEFT ? LEAST_LEFT : 1) : []
-    const deleted = deleteBackups(surplus.filter(({ filePath }) => !sound.includes(filePath)))
-    return { success: true as const, ...deleted }
-  } catch (error) {
-    log.error('清理备份失败:', error)
-    return { success: false as const, error: messageOf(error) }
-  }
-}
-
-export async function cleanUpByItself(): Promise<void> {
+export async function cleanUpByItself() {
   const { retentionDays, maxBackups } = getConfig()
-  await cleanupOldBackups(retentionDays, maxBackups)
+  try {
+    const files = automaticBackups()
+    // Reading seven large files, only to find that they have to stay, would take a minute.
+    const surplus = files.length > LEAST_LEFT ? surplusOf(files, retentionDays, maxBackups) : []
+    const left = files.length - surplus.length
+    // All were sound when they were written, and reading seven large ones keeps the disk busy.
+    const sound = surplus.length ? await lastSoundOf(files, left < LEAST_LEFT ? LEAST_LEFT : 1) : []
+    return deleteBackups(surplus.filter(({ filePath }) => !sound.includes(filePath)))
+  } catch (error) {
+    return failCleanUp(error)
+  }
 }
 
 export function getBackupStats() {
