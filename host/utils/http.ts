@@ -17,10 +17,13 @@ export interface HttpReply {
   text: string
 }
 
+/** Without it, a byte now and then would keep a request going for ever. */
+const LONGEST = 5 * 60_000
+
 /**
  * One request, never repeated and never redirected. Any status is a response, of which `read`
- * takes what it wants; a failure carries the system's `code`, and silence is "请求超时" with
- * `ETIMEDOUT`.
+ * takes what it wants; a failure carries the system's `code`, and silence, or an answer without
+ * end, is "请求超时" with `ETIMEDOUT`.
  */
 export function httpStream<T>(
   url: string | URL,
@@ -37,10 +40,13 @@ export function httpStream<T>(
       timeout: idleTimeout,
       headers: { ...headers, ...(body && { 'Content-Length': Buffer.byteLength(body) }) },
     })
-    request.on('timeout', () => {
+    const giveUp = () => {
       reject(Object.assign(new Error('请求超时'), { code: 'ETIMEDOUT' }))
       request.destroy()
-    })
+    }
+    const limit = setTimeout(giveUp, LONGEST)
+    request.on('close', () => clearTimeout(limit))
+    request.on('timeout', giveUp)
     request.on('error', reject)
     request.on('response', (response) => {
       response.on('error', reject)
