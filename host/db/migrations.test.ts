@@ -121,6 +121,7 @@ test('a database of the earlier schema line ends with the same schema', () => {
   )
   change('table_reservations', (definition) => definition.replace('REFERENCES members (id)', ''))
   change('dishes', (definition) => definition.replace("DEFAULT 'none'", "DEFAULT 'single'"))
+  change('printers', (definition) => definition.replace(/\n\s+device_name [^\n]+/, ''))
   db.exec(`PRAGMA foreign_keys = ON;
     ALTER TABLE dishes ADD COLUMN specs TEXT;
     ALTER TABLE dishes ADD COLUMN printer_id INTEGER;

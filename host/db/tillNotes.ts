@@ -20,6 +20,9 @@ export function ensureTillNotes(db: Connection): void {
     if (!columnsOf(db, 'order_items').includes('paid_amount'))
       db.exec('ALTER TABLE order_items ADD COLUMN paid_amount DECIMAL(10,2)')
     if (!columnsOf(db, 'orders').includes('was_placed')) addWasPlaced(db)
+    // Stores of the earlier schema line may lack it, and no printer can be saved there.
+    if (!columnsOf(db, 'printers').includes('device_name'))
+      db.exec('ALTER TABLE printers ADD COLUMN device_name VARCHAR(255)')
   })
 }
 
