@@ -1,7 +1,14 @@
 import { createHash } from 'node:crypto'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { Connection } from '@/host/db/connection'
+import { runStatements } from '@/testing/database'
+import { startFakeHeadOffice } from '@/testing/fakes/headOffice'
 import { openPageBridge } from '@/testing/pageBridge'
+import { openTill, type Till } from '@/testing/till'
+import { dbQuery } from '@/ui/core/database'
+import { readRows } from '@/ui/lib/read'
+import type { SqlRow } from '@/ui/lib/sql'
+import { changeEmployee, employeesSql, type Employee } from '@/ui/lib/staff/employees'
 import { hashPassword } from '@/ui/lib/staff/password'
 import { replaceInitialPassword, verifyOwnerPassword } from './signIn'
 import { useUserStore } from './user'
@@ -99,6 +106,53 @@ test.each([
   prepare()
   expect(await login(name, 'correct')).toEqual({ success: false, message })
   expect(useUserStore().isLoggedIn).toBe(false)
+})
+
+describe('an account that head office has deleted, and that its history keeps here', () => {
+  let till: Till
+  beforeEach(async () => {
+    const office = await startFakeHeadOffice()
+    onTestFinished(async () => void (await office.close()))
+    till = openTill(office, db)
+    change('server_id = 70, local_modified = -1')
+    await login('li', 'correct')
+  })
+  const dismiss = () => till.pullRows({}, { employee: [70] })
+
+  test('is refused until somebody enables it', async () => {
+    await dismiss()
+    const edit = async (row: SqlRow) => {
+      const employees = await readRows<Employee>(dbQuery, employeesSql)
+      const li = employees.find(({ username }) => username === 'li')!
+      expect(li.status).toBe(0)
+      runStatements(db, [changeEmployee(li, row, 'later')])
+      return login('li', 'correct')
+    }
+    const refusal = { success: false, message: '账号已停用，请联系管理员' }
+    expect(await login('li', 'correct')).toEqual(refusal)
+    expect(await useUserStore().checkLogin()).toBe(false)
+    expect(await till.pushed(['employee'])).toMatchObject({ employee: [{ data: { id: 1 } }] })
+    expect(await edit({ permissions: '["all"]' })).toEqual(refusal)
+    expect(await edit({ status: 1 })).toMatchObject({ success: true })
+  })
+
+  test("stays in force as the last owner's, and deleted through wrong passwords", async () => {
+    change("role = '老板', local_modified = -1")
+    db.exec("UPDATE employees SET status = 0 WHERE username = 'admin'")
+    await dismiss()
+    const told = till.sync.getFailures()
+    expect(told).toMatchObject([{ note: 'parked:employee:70' }])
+    for (let attempt = 1; attempt <= 5; attempt++) await login('li', 'wrong!')
+    expect((await login('li', 'correct')).message).toBe('账号已锁定，请 10 分钟后再试')
+    vi.setSystemTime(new Date(2026, 2, 1, 12, 10, 0))
+    expect((await verifyOwnerPassword('correct')).success).toBe(true)
+    expect((await login('li', 'correct')).success).toBe(true)
+    expect([account().local_modified, till.sync.getFailures()]).toEqual([-2, told])
+
+    db.exec("UPDATE employees SET status = 1 WHERE username = 'admin'")
+    expect((await verifyOwnerPassword('correct')).success).toBe(false)
+    expect((await login('li', 'correct')).success).toBe(false)
+  })
 })
 
 test('an unsalted password is salted when it signs in', async () => {

@@ -2,8 +2,9 @@ import { messageOf } from '@/common/error'
 import type { Id } from '@/common/id'
 import { formatLocalDateTime, localNow } from '@/common/time'
 import type { Reply } from '@/host/bridge/reply'
-import { dbGet, dbQuery, dbRun } from '@/ui/core/database'
+import { dbGet, dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { passThroughSql } from '@/ui/lib/sql'
+import { isActiveSql } from '@/ui/lib/staff/employees'
 import { hashPassword, verifyPassword } from '@/ui/lib/staff/password'
 import { OWNER, type StoredPermissions } from '@/ui/lib/staff/permissions'
 import { addLog, logLogin, logLogout } from './operationLog'
@@ -19,7 +20,7 @@ interface Account {
   name: string
   role: string
   permissions: string | null
-  status: number
+  is_active: number
   must_change_password: number
   failed_attempts: number | null
   locked_until: string | null
@@ -37,15 +38,23 @@ const logFailure = (reason: string, action = '登录失败') =>
   addLog({ module: '登录认证', action, content: reason })
 
 /**
- * Writes the sign-in counters without queueing a clean row for the cloud: pushed back later, the
- * old row could bring back an account that was disabled at another till.
+ * Writes the sign-in counters without queueing a clean or parked row for the cloud: pushed back
+ * later, the old row could bring back an account that was disabled at another till, or deleted.
  */
 const writeCounters = (id: Id, failedAttempts: number, lockedUntil: string | null) =>
-  dbRun(
-    `UPDATE employees SET failed_attempts = ?, locked_until = ?, local_modified = ${passThroughSql}
-     WHERE id = ?`,
-    [failedAttempts, lockedUntil, id],
-  )
+  dbTransaction([
+    {
+      // The mark of a parked row has to change, or this counts as an edit.
+      sql: `UPDATE employees SET failed_attempts = ?, locked_until = ?,
+              local_modified = IIF(local_modified = -2, -3, ${passThroughSql})
+            WHERE id = ?`,
+      params: [failedAttempts, lockedUntil, id],
+    },
+    {
+      sql: 'UPDATE employees SET local_modified = -2 WHERE id = ? AND local_modified = -3',
+      params: [id],
+    },
+  ])
 
 const userOf = (account: Pick<Account, 'id' | 'username' | 'name' | 'role' | 'permissions'>) => {
   const { id, username, name, role, permissions } = account
@@ -99,14 +108,17 @@ async function settleAccount(account: Account, password: string, needUpgrade: bo
 
 export async function login(username: string, password: string): Promise<SignInResult> {
   try {
-    const reply = await dbGet<Account>('SELECT * FROM employees WHERE username = ?', [username])
+    const reply = await dbGet<Account>(
+      `SELECT *, ${isActiveSql} AS is_active FROM employees WHERE username = ?`,
+      [username],
+    )
     if (!reply.success) return refused(reply.error)
     const account = reply.data
     if (!account) {
       await logFailure(`登录失败：用户名 ${username} 不存在`)
       return refused('用户名或密码错误')
     }
-    if (account.status !== 1) {
+    if (!account.is_active) {
       await logFailure(`登录失败：账号 ${username} 已停用`)
       return refused('账号已停用，请联系管理员')
     }
@@ -130,7 +142,7 @@ export async function login(username: string, password: string): Promise<SignInR
  * them as at sign-in, or it could be guessed here without end.
  */
 export async function verifyOwnerPassword(password: string): Promise<SignInResult> {
-  const sql = 'SELECT * FROM employees WHERE role = ? AND status = 1'
+  const sql = `SELECT * FROM employees WHERE role = ? AND ${isActiveSql}`
   const owners = await dbQuery<Account>(sql, [OWNER])
   if (!owners.success) return refused(owners.error)
   if (!owners.data.length) return refused('未找到在职老板账号，无法验证')
@@ -160,11 +172,11 @@ export async function checkLogin(): Promise<boolean> {
     const last = store.lastUser()
     if (!last) return false
     const { data: account } = await dbGet<Account>(
-      `SELECT id, username, name, role, permissions, status, must_change_password
+      `SELECT id, username, name, role, permissions, must_change_password, ${isActiveSql} AS is_active
        FROM employees WHERE id = ?`,
       [last.id],
     )
-    const usable = account?.status === 1 && account.must_change_password !== 1
+    const usable = !!account?.is_active && account.must_change_password !== 1
     store.setUser(usable ? userOf(account) : null)
     return usable
   } catch (error) {

@@ -19,9 +19,9 @@ export const UNSENT = '云端已删除但本地有未同步修改，待人工处
 /** Of a combo that was taken off sale. */
 export const LACKS_DISH = '有菜品已被云端删除，已停用，请调整后再启用'
 
-/** What sales, pictures and sync change without anybody's having looked at the row. */
+/** What sales, sign-ins, pictures and sync change without anybody's having looked at the row. */
 const PASSING = [
-  ...['stock', ...FUNDS_FIELDS, 'image', 'detail_images'],
+  ...['stock', ...FUNDS_FIELDS, 'image', 'detail_images', 'failed_attempts', 'locked_until'],
   ...['updated_at', 'server_id', 'sync_status', 'local_modified'],
 ]
 

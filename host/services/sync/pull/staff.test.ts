@@ -52,6 +52,27 @@ test.each([
   expect(isUpToDate()).toBe(true)
 })
 
+test.each(['later', 'with the same pull'])(
+  'whoever is employed again %s gets his name back, and his history',
+  async (when) => {
+    const { db, pullRows, rows, reasons, isUpToDate } = await tillAndOffice()
+    const li = { username: 'li', role: '收银员' }
+    await pullRows({ employee: [{ ...li, id: 70, passwordHash: 'old', permissions: ['all'] }] })
+    db.exec("INSERT INTO operation_logs (employee_id, action) VALUES (2, '登录')")
+    const again = { employee: [{ ...li, id: 71, passwordHash: 'new' }] }
+    if (when === 'later') await pullRows({}, { employee: [70] })
+    else {
+      await pullRows(again, { employee: [70] })
+      expect(isUpToDate()).toBe(false)
+    }
+    await pullRows(again, { employee: [70] })
+    expect(rows('SELECT * FROM employees WHERE id > 1')).toMatchObject([
+      { id: 2, server_id: 71, password: 'new', permissions: null, local_modified: 0 },
+    ])
+    expect([reasons(), isUpToDate()]).toEqual([[], true])
+  },
+)
+
 test("only this till's shifts are bound, and none is written", async () => {
   const { db, pullRows, rows } = await tillAndOffice()
   db.exec(

@@ -2,6 +2,7 @@ import type { Id } from '@/common/id'
 import type { Row } from '@/host/db/connection'
 import { insertRow, now } from '@/host/services/sync/writes'
 import { tillRowApplier } from './applier'
+import { dropNote, readNote } from './parked'
 import {
   always,
   bindEcho,
@@ -35,6 +36,10 @@ function bindOnly(target: Target, row: LocalRow, change: Change): void {
   updateRow(target, row, { sync_status: 'pending', local_modified: 1 })
 }
 
+/** Whether head office has deleted the account, which only its history keeps here. */
+const isDismissed = ({ db }: Target, { server_id, local_modified }: LocalRow) =>
+  local_modified === -2 && readNote(db, 'employee', String(server_id)) !== undefined
+
 /** Every till has every account of the store, under an id and with a lock-out of its own. */
 export const employees = tillRowApplier((target, change) => {
   const { journal } = target.run.engine
@@ -49,6 +54,7 @@ export const employees = tillRowApplier((target, change) => {
   // Whoever edits the account is refused when its time has changed.
   if (!row || hasNews(target, row, fields)) fields.updated_at = now()
 
+  if (row) dropNote(target.db, 'employee', change.cloudId)
   if (!namesake) {
     if (!row)
       insertRow(target, { password: '', ...fields, created_at: now(), ...syncedMark(change) })
@@ -57,7 +63,20 @@ export const employees = tillRowApplier((target, change) => {
   } else if (row) {
     bindOnly(target, row, change)
     report(renamedOnto(data.username, namesake.id))
+  } else if (isDismissed(target, namesake)) {
+    // Employed again, under the old name.
+    dropNote(target.db, 'employee', String(namesake.server_id))
+    updateRow(target, namesake, {
+      ...{ password: '', permissions: null },
+      ...fields,
+      ...syncedMark(change),
+    })
   } else if (namesake.server_id !== null) {
+    // Its deletion may come with this very pull, and the account then with the next.
+    target.run.orphans.push(() => {
+      const left = findRow(target, 'id = ?', namesake.id)
+      return !left || isDismissed(target, left)
+    })
     report(nameTaken(data.username, '已同步', namesake.id))
   } else if (isFromHere(target, data)) {
     bindOnly(target, namesake, change)
