@@ -2,6 +2,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { defaultAutoBackup } from '@/common/autoBackupConfig'
+import { openConnection } from '@/host/db/connection'
 import {
   eventually,
   startApplication,
@@ -176,4 +177,17 @@ test('the next start takes up sync, online orders and backups, and ends in the m
     release()
   }
   expect(await next.exited).toBe(0)
+})
+
+test('a till that has lost its key asks for it in the header', async () => {
+  const db = openConnection(join(app.dataDir, 'database', 'mensaro.db'))
+  db.exec("UPDATE sync_config SET value = '' WHERE key = 'secretKey'")
+  db.close()
+  const next = await startApplication({ dataDir: app.dataDir })
+  try {
+    await signInAs(next.page, '收银员')
+    await next.page.waitForSelector('button.sync.failing ::-p-text(待输入同步密钥)')
+  } finally {
+    await next.stop()
+  }
 })
