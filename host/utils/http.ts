@@ -17,8 +17,11 @@ export interface HttpReply {
   text: string
 }
 
-/** Without it, a byte now and then would keep a request going for ever. */
-const LONGEST = 5 * 60_000
+/**
+ * Without it, a byte now and then would keep a request going for ever. What has waited during an
+ * outage still gets up over a slow line.
+ */
+const LONGEST = 10 * 60_000
 
 /**
  * One request, never repeated and never redirected. Any status is a response, of which `read`
@@ -44,8 +47,9 @@ export function httpStream<T>(
       reject(Object.assign(new Error('请求超时'), { code: 'ETIMEDOUT' }))
       request.destroy()
     }
-    const limit = setTimeout(giveUp, LONGEST)
-    request.on('close', () => clearTimeout(limit))
+    const limit = AbortSignal.timeout(LONGEST)
+    limit.addEventListener('abort', giveUp)
+    request.on('close', () => limit.removeEventListener('abort', giveUp))
     request.on('timeout', giveUp)
     request.on('error', reject)
     request.on('response', (response) => {
