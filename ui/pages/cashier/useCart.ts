@@ -378,25 +378,33 @@ export function useCart(
   }
 
   /**
-   * Changed elsewhere, an order can't be stored from this cart any more. Tells what that costs,
-   * unless the cart is so old that the change may be its own.
+   * What the cart has beyond its order as it was taken back. After a power cut, or a sale that broke
+   * off, that may be stored all the same.
    */
-  async function rereadOrder(id: Id, isOld: boolean) {
-    const order = await readResumedOrder(dbQuery, id).catch(() => null)
-    const isSame = order && sameId(cart.resumedOrderId, id)
-    const hadChanges = holdsChanges(cart)
-    if (!isSame || order.updatedAt === cart.resumedUpdatedAt || (isOld && hadChanges)) return false
-    const party = partyOf(cart) || `订单 ${order.orderNo}`
+  function unsavedChanges(): string {
+    if (!holdsChanges(cart)) return ''
     const added = operations
       .addedSince(cart.cartItems)
       .map(({ line, quantity }) =>
         dishText({ ...line, dish_name: line.name, spec_name: line.spec_text }, quantity),
       )
       .join('、')
+    return added ? `可能未保存的菜品请核对后补点：${added}` : '可能未保存的改动请核对后重做'
+  }
+
+  /**
+   * Changed elsewhere, an order can't be stored from this cart any more. Tells what that costs,
+   * unless the cart is so old that the change may be its own.
+   */
+  async function rereadOrder(id: Id, isOld: boolean) {
+    const order = await readResumedOrder(dbQuery, id).catch(() => null)
+    const isSame = order && sameId(cart.resumedOrderId, id)
+    const unsaved = unsavedChanges()
+    if (!isSame || order.updatedAt === cart.resumedUpdatedAt || (isOld && unsaved)) return false
+    const party = partyOf(cart) || `订单 ${order.orderNo}`
     takeBack(order)
-    if (!hadChanges) return false
-    const lost = added ? `未保存的菜品请核对后补点：${added}` : '未保存的改动请核对后重做'
-    leaveToStaff(`${party}：订单已在别处更改，收银台现在显示最新的订单。${lost}`)
+    if (!unsaved) return false
+    leaveToStaff(`${party}：订单已在别处更改，收银台现在显示最新的订单。${unsaved}`)
     return true
   }
 
@@ -432,8 +440,7 @@ export function useCart(
     const { startedAt, isAfterCut } = window.mensaro.process
     const isOld = isAfterCut && packedIn(text) !== startedAt
     const maybeLost = '断电前一分钟内点的菜可能丢失，请与客人核对并补点'
-    if (!saved.cartItems.length) {
-      if (saved.resumedOrderId != null) void rereadOrder(saved.resumedOrderId, isOld)
+    if (!saved.cartItems.length && !saved.resumedOrderNo) {
       // It goes by itself, since mostly there was none.
       if (isOld) ElMessage.warning({ message: maybeLost, duration: 10_000, showClose: true })
       return followed
@@ -445,21 +452,21 @@ export function useCart(
     const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
     const state = stored && (orderStates[stored.status] ?? '已关闭')
     const order = stored && `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
-    const isUnchanged = !!saved.resumedOrderNo && !holdsChanges(cart)
-    const isOver = !saved.resumedOrderNo || ((isOld || isUnchanged) && state !== '未结账')
-    if (!order || !isOver) {
+    if (!order || (saved.resumedOrderNo && state === '未结账')) {
       if (stored && (await rereadOrder(stored.id, isOld))) return
       const restored = '已恢复之前的收银数据'
-      const isClosed = !!saved.resumedOrderNo && !!order && state !== '未结账'
-      if (!isOld && !isClosed) return void succeed(restored)
+      if (!isOld) return void (saved.cartItems.length && succeed(restored))
       return void leaveToStaff(`${restored}${order ? `：${order}` : ''}${warning}`)
     }
     if (orderNo !== (cart.resumedOrderNo ?? cart.newOrderNo)) return
+    const party = partyOf(cart)
+    const unsaved = saved.resumedOrderNo ? unsavedChanges() : ''
     resetCart({ partyStays: false })
     Object.assign(history, newHistory())
     onEdited()
-    const message = `${order}已保存，不再恢复${warning}`
-    if (isUnchanged && !isOld) refuse(message)
+    const ended = `${party && `${party}：`}${order}已保存，不再恢复`
+    const message = ended + (unsaved && `。${unsaved}`) + warning
+    if (saved.resumedOrderNo && !unsaved && !isOld) refuse(message)
     else leaveToStaff(message)
   }
 

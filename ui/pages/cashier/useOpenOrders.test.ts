@@ -642,12 +642,30 @@ test('an order that only lies in the cart is shown as the map has left it', asyn
   db.exec(`UPDATE orders SET updated_at = '2026-01-02'`)
   expect(await reload()).toEqual([3])
   expect(leftToStaff.map(({ message }) => message)).toEqual([
-    '桌台 A1：订单已在别处更改，收银台现在显示最新的订单。未保存的菜品请核对后补点：汤 x2',
+    '桌台 A1：订单已在别处更改，收银台现在显示最新的订单。可能未保存的菜品请核对后补点：汤 x2',
   ])
   db.exec(`UPDATE orders SET status = 'completed'`)
   expect(await reload()).toEqual([])
   expect(told.at(-1)).toMatch(/已结账）已保存，不再恢复$/)
   expect(cashier.cart.orderMode).toBe('dine_in')
+})
+
+test.each([
+  ['with a dish more', () => order('汤', 2), '可能未保存的菜品请核对后补点：汤 x2'],
+  ['emptied', () => cashier.removeCartLine(0), '可能未保存的改动请核对后重做'],
+])('an order that was paid at its table leaves the cart, also %s', async (_, change, unsaved) => {
+  db.exec(`INSERT INTO tables (id, number) VALUES (5, 'A1')`)
+  cashier.selectTable(db.prepare('SELECT * FROM tables WHERE id = 5').get<CartTable>()!)
+  await placeAndTakeBack()
+  await change()
+  await new Promise((saved) => setTimeout(saved))
+  db.exec(`UPDATE order_items SET serving_status = 1; UPDATE orders SET status = 'completed'`)
+  await cashier.restoreCashierCache()
+  expect(leftToStaff[0].message).toMatch(/^桌台 A1：订单 .*已结账/)
+  expect(leftToStaff[0].message).toContain(unsaved)
+  order('茶')
+  await orders.holdOrder()
+  expect(told.at(-1)).toBe('挂单成功')
 })
 
 test('a dish typed for a party that has paid does not wait at its table for the next one', async () => {
