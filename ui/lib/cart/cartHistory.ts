@@ -1,5 +1,6 @@
 import { sameId, type Id } from '@/common/id'
 import type { CartLine } from '@/ui/lib/orders/cartLine'
+import { isFullGift } from './orderFace'
 
 /** The states of the line list that undo and redo walk through. */
 interface CartHistory {
@@ -15,15 +16,29 @@ export const newHistory = (lines: CartLine[] = []): CartHistory => ({
   index: 0,
 })
 
+export const presentStep = ({ snapshots, index }: CartHistory): string => snapshots[index]
+
 /**
  * Keeps the lines as a new step. Lines that equal the present step store nothing, so that the
  * reaction to an undo doesn't cut off the steps that redo needs.
  */
 export function recordLines(history: CartHistory, lines: CartLine[]) {
   const text = JSON.stringify(lines)
-  if (text === history.snapshots[history.index]) return
+  if (text === presentStep(history)) return
   history.snapshots = [...history.snapshots.slice(0, history.index + 1), text].slice(-limit)
   history.index = history.snapshots.length - 1
+}
+
+const withoutFullGift = (text: string) =>
+  JSON.stringify((JSON.parse(text) as CartLine[]).filter((line) => !isFullGift(line)))
+
+/** A full gift has followed the last step, and is undone together with what has earned or lost it. */
+export function joinGiftStep(history: CartHistory) {
+  const { snapshots, index } = history
+  if (!canUndo(history) || canRedo(history)) return
+  if (withoutFullGift(snapshots[index - 1]) !== withoutFullGift(snapshots[index])) return
+  history.snapshots = snapshots.toSpliced(index - 1, 1)
+  history.index--
 }
 
 export const canUndo = (history: CartHistory): boolean => history.index > 0

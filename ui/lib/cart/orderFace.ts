@@ -17,7 +17,7 @@ export interface OrderFace {
   fullGift?: Id | null
 }
 
-const isFullGift = (line: CartLine): boolean => line.full_gift_activity_id != null
+export const isFullGift = (line: CartLine): boolean => line.full_gift_activity_id != null
 
 export const orderFace = (cart: CartState): OrderFace => ({
   table: cart.currentTable?.id,

@@ -221,6 +221,23 @@ describe('a dish that is served while its order lies in the cart', () => {
   })
 })
 
+test('a gift is undone with the dish that has earned or lost it, and by itself when it was taken off', async () => {
+  const { cart, ...cashier } = await openPage()
+  const after = async (step: () => unknown) => {
+    await step()
+    await cashier.settled()
+    return cart.cartItems.map(({ quantity }) => quantity)
+  }
+  await after(() => cashier.addDishToCart({ dish: fish }))
+  expect(await after(() => cashier.setLineQuantity(0, 2))).toEqual([2, 1])
+  expect(await after(cashier.undo)).toEqual([1])
+  expect(await after(cashier.redo)).toEqual([2, 1])
+  expect(await after(() => cashier.setLineQuantity(0, 1))).toEqual([1])
+  expect(await after(cashier.undo)).toEqual([2, 1])
+  expect(await after(() => cashier.removeCartLine(1))).toEqual([2])
+  expect(await after(cashier.undo)).toEqual([2, 1])
+})
+
 test('an order taken back twice keeps its fees', async () => {
   const { price, applyResumedOrder } = await openPage()
   for (let time = 0; time < 2; time++) {

@@ -24,8 +24,10 @@ import {
 import {
   canRedo,
   canUndo,
+  joinGiftStep,
   keepServed,
   newHistory,
+  presentStep,
   recordLines,
   redoLines,
   undoLines,
@@ -176,7 +178,10 @@ export function useCart(
   }
   async function giveFullGift(): Promise<void> {
     try {
+      const step = presentStep(history)
       const { given, missing } = await applyFullGiftLine(dbQuery, cart, matchedGift)
+      await nextTick()
+      if (presentStep(history) !== step) joinGiftStep(history)
       if (given) succeed(given)
       if (missing) {
         refuse(missing)
