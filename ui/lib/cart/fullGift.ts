@@ -10,7 +10,7 @@ import { readRow } from '@/ui/lib/read'
 import { loadCashierSettings } from '@/ui/lib/settings/cashierSettings'
 import type { CartState } from './cart'
 import { dishLine, removeLines, setQuantity } from './cartOperations'
-import { holdsChanges } from './orderFace'
+import { holdsChanges, isFullGift } from './orderFace'
 
 interface FullGift {
   activity: FullGiftActivity
@@ -24,6 +24,15 @@ interface Answer {
 }
 
 const isServed = (line: CartLine) => line.serving_status === 1
+
+const isOnlyTakenBack = (cart: CartState) => !!cart.resumedOrderNo && !holdsChanges(cart)
+
+/** Those that may still give something: no other one does beside what an order brings along. */
+export function openFullGifts(cart: CartState, activities: FullGiftActivity[]): FullGiftActivity[] {
+  const gifts = cart.cartItems.filter(isFullGift)
+  if (gifts.every(isServed) || !isOnlyTakenBack(cart)) return activities
+  return activities.filter(({ id }) => gifts.some((line) => sameId(line.full_gift_activity_id, id)))
+}
 
 async function readGiftDish(query: QueryRows, { gift_value }: FullGiftActivity) {
   const { dish_id } = readRecord(gift_value) as { dish_id?: Id | null }
@@ -106,9 +115,9 @@ export async function applyFullGiftLine(
   if (now?.activity.id !== gift?.activity.id || now?.quantity !== gift?.quantity) return {}
 
   const id = gift?.activity.id ?? null
-  const mayTakeBack = !cart.resumedOrderNo || holdsChanges(cart)
+  const mayTakeBack = !isOnlyTakenBack(cart)
   if (!gift && !mayTakeBack) return {}
-  const gifts = cart.cartItems.filter((line) => line.full_gift_activity_id != null)
+  const gifts = cart.cartItems.filter(isFullGift)
   const lines = gifts.filter((line) => sameId(line.full_gift_activity_id, id))
   const isKnown = lines.length > 0 || sameId(cart.fullGiftId, id)
   removeLines(

@@ -470,6 +470,36 @@ test.each([
   expect(later.cart.cartItems.map((line) => line.order_item_id)).toEqual([1, 2, undefined])
 })
 
+test.each([
+  { name: 'has risen', fish: 3, kept: 1, due: 2 },
+  { name: 'has fallen', fish: 2, kept: 2, due: 1 },
+])('an order gets no gift beside that of another tier when its bill $name', async (row) => {
+  db.exec(`INSERT INTO full_gift_activities (id, name, condition_amount, gift_type, gift_value)
+           VALUES (2, '满二百赠', 200, 'dish', '{"dish_id":901}')`)
+  const { cart, price, settled, ...cashier } = await openPage()
+  const given = async () => {
+    await settled()
+    return cart.cartItems.flatMap((line) => line.full_gift_activity_id ?? [])
+  }
+  const takeBack = (serving_status: number) => {
+    const gift = { is_gift: 1, full_gift_activity_id: row.kept, order_item_id: 2 } as const
+    const items = [
+      dishLine(fish, { quantity: row.fish, order_item_id: 1 }),
+      dishLine({ id: 902, name: '可乐', price: 0 }, { ...gift, serving_status }),
+    ]
+    cashier.applyResumedOrder(takenBack({ items }))
+  }
+  takeBack(0)
+  expect(await given()).toEqual([row.kept])
+  expect(price.value.matchedFullGift?.id).not.toBe(row.due)
+  cashier.addTempDish({ name: '加饭', price: 2, quantity: 1, remark: '' })
+  expect(await given()).toEqual([row.due])
+  cashier.undo()
+  expect(await given()).toEqual([row.kept])
+  takeBack(1)
+  expect(await given()).toEqual([row.kept, row.due])
+})
+
 test('the cart outlives the page', async () => {
   const before = await openPage()
   before.addDishToCart({ dish: fish })

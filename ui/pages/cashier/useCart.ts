@@ -35,7 +35,7 @@ import {
 import * as operations from '@/ui/lib/cart/cartOperations'
 import { comboLines, readComboItems, refuseCombo } from '@/ui/lib/cart/comboLines'
 import { followFreeOrder, setFreeOrder } from '@/ui/lib/cart/freeOrder'
-import { applyFullGiftLine } from '@/ui/lib/cart/fullGift'
+import { applyFullGiftLine, openFullGifts } from '@/ui/lib/cart/fullGift'
 import { holdsChanges } from '@/ui/lib/cart/orderFace'
 import { isPartySeated, readResumedOrder } from '@/ui/lib/cart/resumedOrder'
 import { packCart, packedIn, savedCartKey, unpackCart } from '@/ui/lib/cart/savedCart'
@@ -84,7 +84,10 @@ export function useCart(
     tellEdited()
   }
 
-  const price = computed(() => priceCart(cart, rules.value))
+  const price = computed(() => {
+    const fullGiftActivities = openFullGifts(cart, rules.value.fullGiftActivities)
+    return priceCart(cart, { ...rules.value, fullGiftActivities })
+  })
   /** Asks the price once for all coupons of the same terms: a member may have dozens. */
   function couponCheck() {
     const answers = new Map<string, boolean>()
