@@ -190,6 +190,15 @@ test('an order whose list was closed again is not taken back by a late answer', 
   await due('6.00')
 })
 
+test('a quantity that is none gives way to the one before, and holds up no payment', async () => {
+  await press('外带')
+  await order('牛肉面')
+  await app.page.locator('input[aria-label="数量"]').click()
+  await app.page.keyboard.type('0')
+  await press('结账')
+  await findButton('确认结账 (28.00元)')
+})
+
 test('a weight begins with its point, and one that cannot be read is not charged as a whole', async () => {
   await run('UPDATE dishes SET is_weight = 1 WHERE id = 901')
   onTestFinished(() => run('UPDATE dishes SET is_weight = 0'))
