@@ -185,3 +185,17 @@ test('a selection spans pages, and the quick search leads to the member', async 
   await says('会员详情')
   await says('手机号\t13900000039')
 })
+
+test('a level that is known by its name alone gives its discount once the account is saved', async () => {
+  await run(`INSERT INTO members (phone, name, level) VALUES ('13700000001', '赵敏', '金卡会员')`)
+  await goTo('/about')
+  await goTo('/members')
+  await says('赵敏')
+  await rowAction('编辑')
+  await press('确定')
+  await says('更新成功')
+  expect(
+    await query(`SELECT l.name FROM members m JOIN member_levels l ON l.id = m.level_id
+                 WHERE m.name = '赵敏'`),
+  ).toEqual([{ name: '金卡会员' }])
+})
