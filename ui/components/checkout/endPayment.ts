@@ -14,14 +14,10 @@ export async function endPayment(
   leave: (warning: string) => void = leaveToStaff,
 ): Promise<'paid' | 'closed' | 'unknown'> {
   if (platformOrderNo) {
-    const readStatus = async () => {
-      const reply = await queryGatewayPaymentOrder(platformOrderNo)
-      return reply.success && reply.data.status
-    }
-    if ((await readStatus()) === 'success') return 'paid'
     if ((await closeGatewayPaymentOrder(platformOrderNo)).success) return 'closed'
     // Most often it can't be closed because it was paid a moment ago.
-    const status = await readStatus()
+    const reply = await queryGatewayPaymentOrder(platformOrderNo)
+    const status = reply.success && reply.data.status
     if (status === 'success') return 'paid'
     if (status === 'closed' || status === 'failed') return 'closed'
   }

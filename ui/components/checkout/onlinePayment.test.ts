@@ -201,7 +201,7 @@ test('a code that a silent line leaves open is told with its number', async () =
   const { leave } = await showCode()
   gateway.silent = true
   leave()
-  await wait(30)
+  await wait(20)
   const warning = '支付订单关闭失败，顾客二维码可能仍有效，请人工核对是否收到付款'
   expect(told).toEqual([warning + numbersOf('P1')])
 })

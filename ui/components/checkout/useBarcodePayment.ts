@@ -64,6 +64,8 @@ export function useBarcodePayment(
       if (state.data.status === 'success') return report(state.data.channel)
       if (['failed', 'closed'].includes(state.data.status)) return fail('', '支付失败')
     }
+    const last = await queryGatewayPaymentOrder(orderNo)
+    if (last.success && last.data.status === 'success') return report(last.data.channel)
     const outcome = await endPayment(payment, amount, uncertain, leave)
     if (outcome === 'paid') report()
     if (outcome === 'closed') {
