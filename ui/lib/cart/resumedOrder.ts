@@ -89,7 +89,7 @@ export const readResumableOrders = (query: QueryRows, employeeId?: Id | null) =>
     `SELECT o.*, t.number AS table_number FROM orders o LEFT JOIN tables t ON t.id = o.table_id
      WHERE o.${isOpenSql}
      ${employeeId === undefined ? '' : 'AND (o.employee_id = ? OR o.employee_id IS NULL)'}
-     ORDER BY o.created_at DESC, o.id DESC`,
+     ORDER BY o.id DESC`,
     employeeId === undefined ? [] : [employeeId],
   )
 

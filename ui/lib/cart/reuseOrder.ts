@@ -35,14 +35,12 @@ function chosenItems({ spec_selections, combo_id }: SoldLine): Id[] {
 
 /** The latest order that this employee sold, or null. A full gift is left to today's activities. */
 export async function readLastOrder(query: QueryRows, employeeId: Id): Promise<SoldOrder | null> {
-  // Among those stored last, which an index knows: sorting years of sales would hold up the till.
+  // By id, since `created_at` is UTC in some rows and local in others.
   const order = await readRow<{ order_no: string }>(
     query,
-    `SELECT order_no
-     FROM (SELECT id, order_no, created_at FROM orders
-           WHERE employee_id = ? AND +${isSoldSql}
-           ORDER BY id DESC LIMIT 1000)
-     ORDER BY created_at DESC, id DESC LIMIT 1`,
+    `SELECT order_no FROM orders
+     WHERE employee_id = ? AND +${isSoldSql}
+     ORDER BY id DESC LIMIT 1`,
     [employeeId],
   )
   if (!order) return null

@@ -288,6 +288,7 @@ it('reuses the last order at the prices of today', async () => {
     INSERT INTO dishes (id, name, price) VALUES (501, '牛肉面', 50);
     INSERT INTO dish_spec_groups (id, dish_id, group_name) VALUES (1, 501, '份量');
     INSERT INTO dish_spec_items (id, group_id, item_name, price_diff) VALUES (21, 1, '大份', 6.5);
+    INSERT INTO orders (id, order_no, created_at) VALUES (10, 'R0', '2999-01-01 00:00:00');
     UPDATE orders SET status = 'completed', employee_id = 1;
     INSERT INTO order_items
       (order_id, order_no, dish_id, dish_name, price, quantity, spec_name, spec_selections, is_gift)
