@@ -46,6 +46,7 @@ describe('adding a dish', () => {
     ['with a discount of its own', { discount_rate: 5 }],
     ['that was weighed', { is_weight: 1 }],
     ['at the price before it was changed', { price: 60 }],
+    ['with a remark, which is meant for its own guest', { remark: '花生过敏' }],
     ['of the neighbouring id', { id: '9007199254740992' }],
   ])('does not join a line %s', (_, values) => {
     const cart = cartWith({ cartItems: [line(values)] })

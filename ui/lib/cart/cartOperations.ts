@@ -35,13 +35,13 @@ export const dishLine = (
 })
 
 /**
- * The line that more of a dish joins. Gifts, other discounts and prices stay apart, or what is added
- * would have them too; so do the lines of a stored order, which the kitchen already has, and what was
- * weighed, since each portion has its own weight.
+ * The line that more of a dish joins. Gifts, other discounts, prices and remarks stay apart, or what
+ * is added would have them too; so do the lines of a stored order, which the kitchen already has, and
+ * what was weighed, since each portion has its own weight.
  */
 export const findLineToJoin = (
   lines: CartLine[],
-  more: Pick<CartLine, 'id' | 'name' | 'price' | 'spec_text'> &
+  more: Pick<CartLine, 'id' | 'name' | 'price' | 'spec_text' | 'remark'> &
     Partial<Pick<CartLine, 'discount_rate' | 'is_gift'>>,
 ): CartLine | undefined =>
   lines.find(
@@ -50,6 +50,7 @@ export const findLineToJoin = (
       line.name === more.name &&
       line.price === more.price &&
       (line.spec_text || null) === (more.spec_text || null) &&
+      line.remark === more.remark &&
       (line.discount_rate || 10) === (more.discount_rate || 10) &&
       !line.is_gift === !more.is_gift &&
       line.order_item_id == null &&

@@ -93,7 +93,9 @@ export function reuseOrder(
       continue
     }
     const price = priceWithChoices(Number(dish.price), chosen)
-    const line = findLineToJoin(cart.cartItems, { ...dish, price, spec_text: sold.spec_name })
+    const remark = sold.remark ?? ''
+    const more = { ...dish, price, spec_text: sold.spec_name, remark }
+    const line = findLineToJoin(cart.cartItems, more)
     if (line) {
       line.quantity = roundQuantity(line.quantity + sold.quantity)
       continue
@@ -102,7 +104,7 @@ export function reuseOrder(
       dishLine(dish, {
         price,
         quantity: sold.quantity,
-        remark: sold.remark ?? '',
+        remark,
         spec_text: sold.spec_name,
         spec_selections: items.length ? sold.spec_selections : null,
       }),

@@ -297,6 +297,8 @@ it('reuses the last order at the prices of today', async () => {
       (11, 'R1', 501, '牛肉面', 40, 1, '份量: 特大', '{"1":[20]}', 0),
       (11, 'R1', 502, '凉菜', 8, 1, NULL, NULL, 0), (11, 'R1', 503, '烤鸭', 99, 1, NULL, NULL, 0),
       (11, 'R1', 504, '鲈鱼', 68, 2, NULL, NULL, 0);
+    INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity, remark)
+    VALUES (11, 'R1', 501, '牛肉面', 40, 1, '花生过敏');
     INSERT INTO order_items (order_id, order_no, dish_id, dish_name, price, quantity, is_gift, full_gift_activity_id)
     VALUES (11, 'R1', 501, '牛肉面', 0, 1, 1, 7)`)
   const order = await readLastOrder(queryRowsOf(db), 1)
@@ -305,7 +307,7 @@ it('reuses the last order at the prices of today', async () => {
   const fish = { id: 504, name: '鲈鱼', price: 68, status: 1, stock_enabled: 1, stock: 1 }
   const stock = { ...defaultCashierSettings().stock, stock_shortage_action: 'forbid' as const }
   expect(reuseOrder(cart, order!, [noodles, duck, fish], stock)).toEqual({
-    added: 3,
+    added: 4,
     warnings: [
       '菜品"牛肉面"的规格已变更，跳过',
       '菜品"凉菜"已删除或不存在，跳过',
@@ -316,5 +318,6 @@ it('reuses the last order at the prices of today', async () => {
   expect(cart.cartItems).toMatchObject([
     { price: 50, quantity: 2, spec_text: null },
     { price: 56.5, quantity: 3, spec_text: '份量: 大份', is_gift: 0 },
+    { price: 50, quantity: 1, remark: '花生过敏' },
   ])
 })
