@@ -216,6 +216,18 @@ async function attachTo(browser: Browser): Promise<void> {
   versions = { chrome: product.replace(/^.*\//, ''), v8: jsVersion }
 }
 
+/** The first that tells of its displays. */
+const OLDEST_VERSION = 141
+
+async function refuseOldBrowser(): Promise<void> {
+  if (parseInt(versions.chrome) >= OLDEST_VERSION) return
+  await closeBrowser()
+  throw new Error(
+    `浏览器版本过旧：${browserProgram()} 的版本是 ${versions.chrome}，` +
+      `本软件需要 ${OLDEST_VERSION} 或更高版本。请更新浏览器后重试`,
+  )
+}
+
 /** How a start ends while another browser, still closing, has the profile: with or without a window. */
 const PROFILE_IN_USE = [0, 21]
 
@@ -225,13 +237,15 @@ async function start(): Promise<Browser> {
     running = browser
     try {
       await attachTo(browser)
-      browserEvents.emit('started')
-      return browser
     } catch {
       const code = await browser.exited
       if (browser.closing || !PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
         throw new Error(`浏览器无法启动（退出码 ${code}）`)
+      continue
     }
+    await refuseOldBrowser()
+    browserEvents.emit('started')
+    return browser
   }
 }
 
