@@ -115,10 +115,12 @@ export function boxCommand(box: MessageBox): Command | undefined {
         `--title=${title}`,
         `--text=${text}`,
         '--no-markup',
-        `--image=dialog-${type}`,
+        `--image=dialog-${type === 'info' ? 'information' : type}`,
         '--on-top',
         '--center',
         '--width=480',
+        // The height of a box that can be resized is that of its narrowest form.
+        '--fixed',
         // Enter presses the first.
         ...buttonArguments.splice(defaultId, 1),
         ...buttonArguments,
