@@ -15,13 +15,15 @@ const waitingDir = () => join(profileDir(), 'downloads')
 
 /** The user's download folder, which may have been moved or have a name in the user's language. */
 async function downloadsDir(): Promise<string> {
+  const usual = join(homedir(), 'Downloads')
   if (process.platform === 'win32') {
     const folder = `(New-Object -ComObject Shell.Application).NameSpace('shell:Downloads').Self.Path`
-    return runPowershell(folder)
+    // Some virus scanners stop PowerShell.
+    return (await runPowershell(folder, null, { timeout: 15_000 }).catch(() => '')) || usual
   }
   const folders = await readFile(join(xdgConfigDir(), 'user-dirs.dirs'), 'utf8').catch(() => '')
   const [, folder] = /^XDG_DOWNLOAD_DIR="(.+)"/m.exec(folders) ?? []
-  return folder?.replace('$HOME', homedir()) ?? join(homedir(), 'Downloads')
+  return folder?.replace('$HOME', homedir()) ?? usual
 }
 
 /** Copies under the given name, or under the first numbered one that is still free. */
