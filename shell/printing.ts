@@ -38,8 +38,10 @@ export interface PrintJob {
   permission?: Promise<void>
 }
 
+// All properties of a printer take a slow computer longer than a page waits for its state.
 const windowsPrinters = `
-  ConvertTo-Json -Compress @(Get-CimInstance Win32_Printer | ForEach-Object { @{
+  $read = 'Name', 'Comment', 'Default', 'PrinterState', 'WorkOffline'
+  ConvertTo-Json -Compress @(Get-CimInstance Win32_Printer -Property $read | ForEach-Object { @{
     name = $_.Name; description = "$($_.Comment)"; isDefault = $_.Default
     status = [int]$_.PrinterState -bor (128 * [int]$_.WorkOffline) } })`
 

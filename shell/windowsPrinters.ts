@@ -9,10 +9,9 @@ const run = promisify(execFile)
 export const hasPrinterInventory = process.platform === 'win32'
 
 const inventory = `
-  Get-WmiObject Win32_Printer |
-    Select-Object Name, PortName, DriverName, Status, PrinterState, PrinterStatus, Local, Network,
-      Default, DeviceID, Comment, Location |
-    ConvertTo-Json -Compress`
+  $read = 'Name', 'PortName', 'DriverName', 'Status', 'PrinterState', 'PrinterStatus', 'Local',
+    'Network', 'Default', 'DeviceID', 'Comment', 'Location'
+  Get-WmiObject Win32_Printer -Property $read | Select-Object $read | ConvertTo-Json -Compress`
 
 /** The inventory as JSON text: a list, one record for a single printer, or nothing. */
 export const readPrinterInventory = (): Promise<string> =>
