@@ -89,3 +89,17 @@ test('after closing, every statement fails, and closing again does no harm', () 
   database.close()
   expect(() => database.query('SELECT 1')).toThrow()
 })
+
+test('a store that turns out damaged once it is open is closed again', () => {
+  const { name } = store.db
+  const db = openConnection(name)
+  const pages = db
+    .prepare("SELECT rootpage FROM sqlite_master WHERE tbl_name = 'migrations'")
+    .all<{ rootpage: number }>()
+  db.close()
+  const bytes = readFileSync(name)
+  for (const { rootpage } of pages) bytes.fill(7, (rootpage - 1) * 4096, rootpage * 4096)
+  writeFileSync(name, bytes)
+  expect(() => database.init()).toThrow('database disk image is malformed')
+  expect(database.getDb().open).toBe(false)
+})

@@ -9,6 +9,7 @@ import { writeDump } from './dump'
 import { initialAdminPassword } from './initialPasswords'
 import { runMigrationsOn } from './migrations'
 import { hasTable } from './migrations/helpers'
+import { isDamage } from './restore'
 import { copyDatabase, quickCheck } from './snapshot'
 import { ensureSpeedIndexes } from './speedIndexes'
 import { ensureTillNotes } from './tillNotes'
@@ -61,6 +62,9 @@ export function init(): Connection {
   } catch (error) {
     console.error('[DB] 数据库初始化失败:', messageOf(error))
     console.error(error instanceof Error ? error.stack : error)
+    // Windows renames no folder with an open file, and the user is asked to put this one aside. After
+    // other failures the log stays: it tells the next start that a run broke off.
+    if (isDamage(error)) db?.close()
     throw error
   }
 }
