@@ -36,6 +36,10 @@ export interface Connection {
   close(): void
 }
 
+/** Whether it failed because the file is damaged, and not for want of room or rights. */
+export const isDamage = (error: unknown): boolean =>
+  /^SQLITE_(CORRUPT|NOTADB)/.test((error as NodeJS.ErrnoException).code ?? '')
+
 /** Preparing a write with its sync triggers takes four times as long as running it. */
 const KEPT_STATEMENTS = 300
 

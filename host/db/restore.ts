@@ -49,10 +49,6 @@ export const removeDraft = (): Promise<void> => removeWithCompanions(draft())
 
 export type BackupFormat = 'db' | 'sql'
 
-/** Whether `buildDraft` failed because the file is damaged, and not for want of room or rights. */
-export const isDamage = (error: unknown): boolean =>
-  /^SQLITE_(CORRUPT|NOTADB)/.test((error as NodeJS.ErrnoException).code ?? '')
-
 /** The migrations would make an empty store of any other program's file. */
 const tablesOfEveryStore = [
   'migrations',

@@ -11,12 +11,12 @@ import { basename } from 'node:path'
 import { messageOf } from '@/common/error'
 import { megabytes } from '@/common/fileSize'
 import { getDb, getDbPath } from '@/host/db'
+import { isDamage } from '@/host/db/connection'
 import {
   adjustDraft,
   buildDraft,
   closeStore,
   installDraft,
-  isDamage,
   makeSafetyCopy,
   removeDraft,
   resumeStore,
