@@ -134,6 +134,15 @@ describe('an account that head office has deleted, and that its history keeps he
     expect(await till.pushed(['employee'])).toMatchObject({ employee: [{ data: { id: 1 } }] })
     expect(await edit({ permissions: '["all"]' })).toEqual(refusal)
     expect(await edit({ status: 1 })).toMatchObject({ success: true })
+    await dismiss()
+    expect(await login('li', 'correct')).toMatchObject({ success: true })
+  })
+
+  test('is not in force again when the last owner is disabled', async () => {
+    change("role = '老板', local_modified = -1")
+    await dismiss()
+    db.exec("UPDATE employees SET status = 0 WHERE username = 'admin'")
+    expect((await login('li', 'correct')).success).toBe(false)
   })
 
   test("stays in force as the last owner's, and deleted through wrong passwords", async () => {

@@ -4,7 +4,6 @@ import { formatLocalDateTime, localNow } from '@/common/time'
 import type { Reply } from '@/host/bridge/reply'
 import { dbGet, dbQuery, dbRun, dbTransaction } from '@/ui/core/database'
 import { passThroughSql } from '@/ui/lib/sql'
-import { isActiveSql } from '@/ui/lib/staff/employees'
 import { hashPassword, verifyPassword } from '@/ui/lib/staff/password'
 import { OWNER, type StoredPermissions } from '@/ui/lib/staff/permissions'
 import { addLog, logLogin, logLogout } from './operationLog'
@@ -36,6 +35,16 @@ const refused = (message: string): SignInResult => ({ success: false, message })
 
 const logFailure = (reason: string, action = '登录失败') =>
   addLog({ module: '登录认证', action, content: reason })
+
+/** Deleted at head office, kept here by its history alone, and edited by nobody since. */
+const dismissed = (account: string) =>
+  `(${account}.local_modified IS -2 AND EXISTS (
+    SELECT 1 FROM sync_config WHERE key = 'parked:employee:' || ${account}.server_id))`
+
+/** The condition on `employees` for those in force. The store keeps its last owner. */
+const isActiveSql = `(employees.status = 1 AND (NOT ${dismissed('employees')}
+  OR (employees.role = '${OWNER}' AND NOT EXISTS (
+    SELECT 1 FROM employees o WHERE o.role = '${OWNER}' AND o.status = 1 AND NOT ${dismissed('o')}))))`
 
 /**
  * Writes the sign-in counters without queueing a clean or parked row for the cloud: pushed back

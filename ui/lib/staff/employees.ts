@@ -18,18 +18,8 @@ export interface Employee {
   renamable: 0 | 1
 }
 
-/** Deleted at head office, kept here by its history alone, and edited by nobody since. */
-const dismissed = (account: string) =>
-  `(${account}.local_modified IS -2 AND EXISTS (
-    SELECT 1 FROM sync_config WHERE key = 'parked:employee:' || ${account}.server_id))`
-
-/** The condition on `employees` for those in force. The store keeps its last owner. */
-export const isActiveSql = `(employees.status = 1 AND (NOT ${dismissed('employees')}
-  OR (employees.role = '${OWNER}' AND NOT EXISTS (
-    SELECT 1 FROM employees o WHERE o.role = '${OWNER}' AND o.status = 1 AND NOT ${dismissed('o')}))))`
-
 export const employeesSql = `
-  SELECT id, username, name, role, permissions, ${isActiveSql} AS status, created_at, updated_at, server_id,
+  SELECT id, username, name, role, permissions, status, created_at, updated_at, server_id,
     server_id IS NULL
       AND EXISTS (SELECT 1 FROM sync_config WHERE key = 'storeId' AND value <> '') AS renamable
   FROM employees ORDER BY created_at DESC, id DESC`
@@ -41,17 +31,14 @@ export const readActiveEmployees = (query: QueryRows) =>
   )
 
 export const countOtherActiveOwners = (id: Id) => ({
-  sql: `SELECT COUNT(*) AS count FROM employees WHERE role = ? AND ${isActiveSql} AND id <> ?`,
+  sql: 'SELECT COUNT(*) AS count FROM employees WHERE role = ? AND status = 1 AND id <> ?',
   params: [OWNER, id],
 })
 
 export const addEmployee = (row: SqlRow, now: string) =>
   insertInto('employees', { ...row, created_at: now })
 
-/**
- * Changes nothing when the account was changed elsewhere since it was read. One that
- * head office has deleted is in force again only by its status.
- */
+/** Changes nothing when the account was changed elsewhere since it was read. */
 export const changeEmployee = (
   { id, updated_at: readAt }: Employee,
   row: SqlRow,
@@ -59,7 +46,7 @@ export const changeEmployee = (
 ): GuardedStatement => ({
   ...updateRows(
     'employees',
-    { status: { sql: isActiveSql }, ...row, updated_at: now },
+    { ...row, updated_at: now },
     readAt
       ? { sql: 'id = ? AND updated_at = ?', params: [id, readAt] }
       : { sql: 'id = ?', params: [id] },

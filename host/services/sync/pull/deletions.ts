@@ -60,11 +60,23 @@ function takeOutOfCombos(db: Connection, dishId: string) {
   return halted
 }
 
+/** Whom the store has dismissed signs in no more, though his history stays. The last owner does. */
+const switchOff = (db: Connection, employeeId: string) =>
+  db
+    .prepare(
+      `UPDATE employees SET status = 0, ${PARKED}
+       WHERE ${MEANT} AND status = 1 AND local_modified IS NOT -2
+         AND (role IS NOT '老板' OR EXISTS (SELECT 1 FROM employees o
+           WHERE o.role = '老板' AND o.status = 1 AND o.id <> employees.id))`,
+    )
+    .run(employeeId, employeeId)
+
 function deleteRows({ db, journal }: Engine, type: PulledType, id: string): number {
   const table = TYPE_TO_TABLE_PULL[type]
   const state = readState(db, type, id)
   if (!state) return 0
   const park = (reason: string) => {
+    if (type === 'employee') switchOff(db, id)
     journal.recordFailure('pull', type, 1, reason, noteParked(db, type, id, reason))
     const sql = `UPDATE ${table} SET ${PARKED} WHERE ${MEANT} AND local_modified IS NOT -2`
     orLog(`标记冲突失败 ${table} id=${id}:`, () => db.prepare(sql).run(id, id))

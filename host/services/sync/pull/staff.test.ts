@@ -53,11 +53,11 @@ test.each([
 })
 
 test.each(['later', 'with the same pull'])(
-  'whoever is employed again %s gets his name back, and his history',
+  'whoever is employed %s under the name of one dismissed gets it, and the history stays with that one',
   async (when) => {
     const { db, pullRows, rows, reasons, isUpToDate } = await tillAndOffice()
-    const li = { username: 'li', role: '收银员' }
-    await pullRows({ employee: [{ ...li, id: 70, passwordHash: 'old', permissions: ['all'] }] })
+    const li = { username: 'li', name: '李四', role: '收银员' }
+    await pullRows({ employee: [{ ...li, id: 70, name: '张三' }] })
     db.exec("INSERT INTO operation_logs (employee_id, action) VALUES (2, '登录')")
     const again = { employee: [{ ...li, id: 71, passwordHash: 'new' }] }
     if (when === 'later') await pullRows({}, { employee: [70] })
@@ -67,7 +67,8 @@ test.each(['later', 'with the same pull'])(
     }
     await pullRows(again, { employee: [70] })
     expect(rows('SELECT * FROM employees WHERE id > 1')).toMatchObject([
-      { id: 2, server_id: 71, password: 'new', permissions: null, local_modified: 0 },
+      { id: 2, server_id: null, username: 'li#2', name: '张三', status: 0, local_modified: 0 },
+      { id: 3, server_id: 71, ...li, password: 'new', status: 1, local_modified: 0 },
     ])
     expect([reasons(), isUpToDate()]).toEqual([[], true])
   },

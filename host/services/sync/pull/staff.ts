@@ -6,6 +6,7 @@ import { dropNote, readNote } from './parked'
 import {
   always,
   bindEcho,
+  CLEAN,
   findBound,
   findEcho,
   findRow,
@@ -40,13 +41,23 @@ function bindOnly(target: Target, row: LocalRow, change: Change): void {
 const isDismissed = ({ db }: Target, { server_id, local_modified }: LocalRow) =>
   local_modified === -2 && readNote(db, 'employee', String(server_id)) !== undefined
 
+/** Another account of that name, which one that was dismissed gives up: its history stays its own. */
+function findNamesake(target: Target, username: unknown, own?: LocalRow): LocalRow | undefined {
+  const namesake = findRow(target, 'username = ? AND id IS NOT ?', username, own?.id)
+  if (!namesake || !isDismissed(target, namesake)) return namesake
+  dropNote(target.db, 'employee', String(namesake.server_id))
+  const free = { username: `${username}#${namesake.id}`, status: 0, server_id: null }
+  updateRow(target, namesake, { ...free, ...CLEAN })
+  return undefined
+}
+
 /** Every till has every account of the store, under an id and with a lock-out of its own. */
 export const employees = tillRowApplier((target, change) => {
   const { journal } = target.run.engine
   const { data } = change
   const report = (reason: string) => journal.recordFailure('pull', 'employee', 1, reason)
   const row = findBound(target, change)
-  const namesake = findRow(target, 'username = ? AND id IS NOT ?', data.username, row?.id)
+  const namesake = findNamesake(target, data.username, row)
   const fields: Row = {
     ...always(data, { username: null, name: null, role: null, status: 1, must_change_password: 0 }),
     ...whenPresent({ ...data, password: data.password_hash }, ['password', 'permissions']),
@@ -54,23 +65,15 @@ export const employees = tillRowApplier((target, change) => {
   // Whoever edits the account is refused when its time has changed.
   if (!row || hasNews(target, row, fields)) fields.updated_at = now()
 
-  if (row) dropNote(target.db, 'employee', change.cloudId)
   if (!namesake) {
     if (!row)
       insertRow(target, { password: '', ...fields, created_at: now(), ...syncedMark(change) })
-    else if (isClean(row)) updateRow(target, row, { ...fields, ...syncedMark(change) })
+    else if (isClean(row) || isDismissed(target, row))
+      updateRow(target, row, { ...fields, ...syncedMark(change) })
     else bindOnly(target, row, change)
   } else if (row) {
     bindOnly(target, row, change)
     report(renamedOnto(data.username, namesake.id))
-  } else if (isDismissed(target, namesake)) {
-    // Employed again, under the old name.
-    dropNote(target.db, 'employee', String(namesake.server_id))
-    updateRow(target, namesake, {
-      ...{ password: '', permissions: null },
-      ...fields,
-      ...syncedMark(change),
-    })
   } else if (namesake.server_id !== null) {
     // Its deletion may come with this very pull, and the account then with the next.
     target.run.orphans.push(() => {
