@@ -25,7 +25,14 @@ interface Answer {
 
 const isServed = (line: CartLine) => line.serving_status === 1
 
-const isOnlyTakenBack = (cart: CartState) => !!cart.resumedOrderNo && !holdsChanges(cart)
+const isOnlyTakenBack = (cart: CartState) =>
+  !!cart.resumedOrderNo &&
+  !holdsChanges(cart) &&
+  // One that was given at the till is earned anew with each change.
+  cart.cartItems.every(
+    ({ order_item_id, full_gift_activity_id: id }) =>
+      id == null || order_item_id != null || sameId(id, cart.resumedFace?.fullGift),
+  )
 
 /** Those that may still give something: no other one does beside what an order brings along. */
 export function openFullGifts(cart: CartState, activities: FullGiftActivity[]): FullGiftActivity[] {

@@ -88,7 +88,7 @@ export function updateDish(
   const stock = opened.stock ?? 0
   const before = columnsOf(opened, stock)
   // Groups without windows come to nothing, but the column still holds them.
-  if (opened.time_limit_enabled) before.time_limit ??= '[]'
+  if (opened.time_limit_enabled && !fields.time_limit_enabled) before.time_limit ??= '[]'
   const changed = changedColumns(before, columnsOf(fields, stock))
   return [
     mustChangeRow(updateById('dishes', id, { ...changed, updated_at: now })),

@@ -58,6 +58,10 @@ const takenBack = (values: Partial<ResumedOrder>): ResumedOrder => ({
   ...values,
 })
 
+/** A page that is opened again lets go of an order that is stored no more. */
+const storeTakenBack = () =>
+  db.exec("INSERT INTO orders (order_no, status, updated_at) VALUES ('A1', 'confirmed', NULL)")
+
 beforeEach(() => {
   db = openPageBridge()
   db.exec(`
@@ -248,6 +252,7 @@ test('an order taken back twice keeps its fees', async () => {
 })
 
 test('a changed fee counts from the next order on, and not for one that has its rates', async () => {
+  storeTakenBack()
   const { price, rules, ...cashier } = await openPage()
   const frozenFees = rules.value.feeConfigs
   db.exec('UPDATE additional_fee_configs SET amount = 50')
@@ -425,6 +430,7 @@ test('an order that takes the place of another gets the gift that both have earn
 })
 
 test('the gift that an order has stays the same one, or refused, while the page is left', async () => {
+  storeTakenBack()
   const { settled, ...cashier } = await openPage()
   const gift = { is_gift: 1, full_gift_activity_id: 1, order_item_id: 2 } as const
   const items = [
@@ -448,6 +454,7 @@ test.each([
   ['its activity was switched off', 2, () => db.exec('UPDATE full_gift_activities SET status = 0')],
   ['less of it is due', 2, () => {}],
 ])('an order that is only taken back keeps its gift when %s', async (_, quantity, change) => {
+  storeTakenBack()
   const { cart, settled, ...cashier } = await openPage()
   cashier.addDishToCart({ dish: fish })
   cashier.setLineQuantity(0, 2)
@@ -498,6 +505,27 @@ test.each([
   expect(await given()).toEqual([row.kept])
   takeBack(1)
   expect(await given()).toEqual([row.kept, row.due])
+})
+
+test('a gift that an order has earned at the till goes with the dish that earned it', async () => {
+  const { cart, settled, ...cashier } = await openPage()
+  cashier.applyResumedOrder(takenBack({ items: [dishLine(fish, { order_item_id: 1 })] }))
+  const after = async (step: () => unknown) => {
+    await step()
+    await settled()
+    return cart.cartItems.length
+  }
+  expect(await after(() => cashier.addDishToCart({ dish: fish }))).toBe(3)
+  expect(await after(() => cashier.removeCartLine(1))).toBe(1)
+})
+
+test('an order that was deleted elsewhere leaves the cart', async () => {
+  const before = await openPage()
+  before.applyResumedOrder(takenBack({ items: [dishLine(fish)] }))
+  await settle()
+  const { cart } = await openPage()
+  expect([cart.cartItems, cart.resumedOrderNo]).toEqual([[], null])
+  expect(told.at(-1)).toBe('订单 A1（已删除）不再恢复')
 })
 
 test('the cart outlives the page', async () => {

@@ -457,9 +457,11 @@ export function useCart(
     const warning = isOld ? `。${maybeLost}` : ''
 
     const orderNo = saved.resumedOrderNo ?? saved.newOrderNo
-    const stored = orderNo && (await readOrder(dbQuery, orderNo).catch(() => undefined))
-    const state = stored && (orderStates[stored.status] ?? '已关闭')
-    const order = stored && `订单 ${orderNo}（${yuanText(stored.final_amount)}，${state}）`
+    const stored = orderNo ? await readOrder(dbQuery, orderNo).catch(() => null) : null
+    const isDeleted = !!saved.resumedOrderNo && stored === undefined
+    const state = isDeleted ? '已删除' : stored && (orderStates[stored.status] ?? '已关闭')
+    const amount = stored ? `${yuanText(stored.final_amount)}，` : ''
+    const order = state && `订单 ${orderNo}（${amount}${state}）`
     if (!order || (saved.resumedOrderNo && state === '未结账')) {
       if (stored && (await rereadOrder(stored.id, isOld))) return
       const restored = '已恢复之前的收银数据'
@@ -472,7 +474,7 @@ export function useCart(
     resetCart({ partyStays: false })
     Object.assign(history, newHistory())
     onEdited()
-    const ended = `${party && `${party}：`}${order}已保存，不再恢复`
+    const ended = `${party && `${party}：`}${order}${stored ? '已保存，' : ''}不再恢复`
     const message = ended + (unsaved && `。${unsaved}`) + warning
     if (saved.resumedOrderNo && !unsaved && !isOld) refuse(message)
     else leaveToStaff(message)

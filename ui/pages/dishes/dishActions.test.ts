@@ -184,3 +184,13 @@ test('an import takes the last category of a name, and skips rows without one', 
   expect(await runDishImport({}, sheet.dishes.slice(1))).toBe(false)
   expect(told.at(-1)).toBe('导入失败：菜品"茶"的分类"饮料"不存在')
 })
+
+test.each(['[{"dateRange":["2026-03-01","2026-03-31"]}]', '[{"times":[]}]'])(
+  'a new price is saved beside a period that came without windows (%s)',
+  async (period) => {
+    db.prepare("UPDATE dishes SET time_limit = ? WHERE name = '面'").run(period)
+    const opened = dishFields(named('面'))
+    expect(await saveDish({ ...opened, price: 12 }, { id: 1, opened })).toBe(true)
+    expect(named('面')).toMatchObject({ price: 12, time_limit: period })
+  },
+)

@@ -41,7 +41,10 @@ interface Edited {
 }
 
 async function mayBeSaved(fields: DishFields, edited: Edited | null): Promise<boolean> {
-  const problem = fields.time_limit_enabled && saleWindowProblem(fields.time_periods)
+  // Those that came like this don't hold up a new price.
+  const hasNewTimes =
+    JSON.stringify(fields.time_periods) !== JSON.stringify(edited?.opened.time_periods)
+  const problem = fields.time_limit_enabled && hasNewTimes && saleWindowProblem(fields.time_periods)
   if (problem) return refuse(problem)
   if (fields.spec_mode === 'multi') {
     const missing = missingSpecName(fields.spec_groups)

@@ -283,7 +283,7 @@ export function submitSplitTable(source: CartTable, target: CartTable, moves: Li
     const heldDishes = describeHeldDishes(
       split.orders,
       moves.map(asLine),
-      hintIfHidden(ordersAt(target, split.orders)),
+      hintIfHidden(ordersAt(target, split.orders).slice(0, 1)),
     )
     const moved = `${moves.length} 项（${fenText(valueFen(moves))}）`
     return {
