@@ -359,6 +359,8 @@ export function useCart(
       return refuse(refusal)
     }
     cart.cartItems = lines
+    // The step had its gift, or somebody had taken it off.
+    cart.fullGiftId = matchedGift()?.activity.id ?? null
     succeed(notice)
     onEdited()
   }
