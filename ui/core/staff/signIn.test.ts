@@ -147,7 +147,8 @@ describe('an account that head office has deleted, and that its history keeps he
 
   test("stays in force as the last owner's, and deleted through wrong passwords", async () => {
     change("role = '老板', local_modified = -1")
-    db.exec("UPDATE employees SET status = 0 WHERE username = 'admin'")
+    // Head office may send an owner without a password.
+    db.exec("UPDATE employees SET password = '' WHERE username = 'admin'")
     await dismiss()
     const told = till.sync.getFailures()
     expect(told).toMatchObject([{ note: 'parked:employee:70' }])
@@ -158,7 +159,7 @@ describe('an account that head office has deleted, and that its history keeps he
     expect((await login('li', 'correct')).success).toBe(true)
     expect([account().local_modified, till.sync.getFailures()]).toEqual([-2, told])
 
-    db.exec("UPDATE employees SET status = 1 WHERE username = 'admin'")
+    db.exec("UPDATE employees SET password = 'x' WHERE username = 'admin'")
     expect((await verifyOwnerPassword('correct')).success).toBe(false)
     expect((await login('li', 'correct')).success).toBe(false)
   })

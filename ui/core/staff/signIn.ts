@@ -41,10 +41,11 @@ const dismissed = (account: string) =>
   `(${account}.local_modified IS -2 AND EXISTS (
     SELECT 1 FROM sync_config WHERE key = 'parked:employee:' || ${account}.server_id))`
 
-/** The condition on `employees` for those in force. The store keeps its last owner. */
+/** The condition on `employees` for those in force. The last owner who can sign in stays. */
 const isActiveSql = `(employees.status = 1 AND (NOT ${dismissed('employees')}
   OR (employees.role = '${OWNER}' AND NOT EXISTS (
-    SELECT 1 FROM employees o WHERE o.role = '${OWNER}' AND o.status = 1 AND NOT ${dismissed('o')}))))`
+    SELECT 1 FROM employees o WHERE o.role = '${OWNER}' AND o.status = 1 AND o.password <> ''
+      AND NOT ${dismissed('o')}))))`
 
 /**
  * Writes the sign-in counters without queueing a clean or parked row for the cloud: pushed back

@@ -67,7 +67,7 @@ const switchOff = (db: Connection, employeeId: string) =>
       `UPDATE employees SET status = 0, ${PARKED}
        WHERE ${MEANT} AND status = 1 AND local_modified IS NOT -2
          AND (role IS NOT '老板' OR EXISTS (SELECT 1 FROM employees o
-           WHERE o.role = '老板' AND o.status = 1 AND o.id <> employees.id))`,
+           WHERE o.role = '老板' AND o.status = 1 AND o.password <> '' AND o.id <> employees.id))`,
     )
     .run(employeeId, employeeId)
 
