@@ -145,7 +145,7 @@ describe('an account that head office has deleted, and that its history keeps he
     expect((await login('li', 'correct')).success).toBe(false)
   })
 
-  test("stays in force as the last owner's, and deleted through wrong passwords", async () => {
+  test("stays in force as the last owner's until another comes, and deleted through wrong passwords", async () => {
     change("role = '老板', local_modified = -1")
     // Head office may send an owner without a password.
     db.exec("UPDATE employees SET password = '' WHERE username = 'admin'")
@@ -160,6 +160,7 @@ describe('an account that head office has deleted, and that its history keeps he
     expect([account().local_modified, till.sync.getFailures()]).toEqual([-2, told])
 
     db.exec("UPDATE employees SET password = 'x' WHERE username = 'admin'")
+    await till.pullRows({})
     expect((await verifyOwnerPassword('correct')).success).toBe(false)
     expect((await login('li', 'correct')).success).toBe(false)
   })

@@ -19,7 +19,7 @@ interface Account {
   name: string
   role: string
   permissions: string | null
-  is_active: number
+  status: number
   must_change_password: number
   failed_attempts: number | null
   locked_until: string | null
@@ -35,17 +35,6 @@ const refused = (message: string): SignInResult => ({ success: false, message })
 
 const logFailure = (reason: string, action = '登录失败') =>
   addLog({ module: '登录认证', action, content: reason })
-
-/** Deleted at head office, kept here by its history alone, and edited by nobody since. */
-const dismissed = (account: string) =>
-  `(${account}.local_modified IS -2 AND EXISTS (
-    SELECT 1 FROM sync_config WHERE key = 'parked:employee:' || ${account}.server_id))`
-
-/** The condition on `employees` for those in force. The last owner who can sign in stays. */
-const isActiveSql = `(employees.status = 1 AND (NOT ${dismissed('employees')}
-  OR (employees.role = '${OWNER}' AND NOT EXISTS (
-    SELECT 1 FROM employees o WHERE o.role = '${OWNER}' AND o.status = 1 AND o.password <> ''
-      AND NOT ${dismissed('o')}))))`
 
 /**
  * Writes the sign-in counters without queueing a clean or parked row for the cloud: pushed back
@@ -118,17 +107,14 @@ async function settleAccount(account: Account, password: string, needUpgrade: bo
 
 export async function login(username: string, password: string): Promise<SignInResult> {
   try {
-    const reply = await dbGet<Account>(
-      `SELECT *, ${isActiveSql} AS is_active FROM employees WHERE username = ?`,
-      [username],
-    )
+    const reply = await dbGet<Account>('SELECT * FROM employees WHERE username = ?', [username])
     if (!reply.success) return refused(reply.error)
     const account = reply.data
     if (!account) {
       await logFailure(`登录失败：用户名 ${username} 不存在`)
       return refused('用户名或密码错误')
     }
-    if (!account.is_active) {
+    if (account.status !== 1) {
       await logFailure(`登录失败：账号 ${username} 已停用`)
       return refused('账号已停用，请联系管理员')
     }
@@ -152,7 +138,7 @@ export async function login(username: string, password: string): Promise<SignInR
  * them as at sign-in, or it could be guessed here without end.
  */
 export async function verifyOwnerPassword(password: string): Promise<SignInResult> {
-  const sql = `SELECT * FROM employees WHERE role = ? AND ${isActiveSql}`
+  const sql = 'SELECT * FROM employees WHERE role = ? AND status = 1'
   const owners = await dbQuery<Account>(sql, [OWNER])
   if (!owners.success) return refused(owners.error)
   if (!owners.data.length) return refused('未找到在职老板账号，无法验证')
@@ -182,11 +168,11 @@ export async function checkLogin(): Promise<boolean> {
     const last = store.lastUser()
     if (!last) return false
     const { data: account } = await dbGet<Account>(
-      `SELECT id, username, name, role, permissions, must_change_password, ${isActiveSql} AS is_active
+      `SELECT id, username, name, role, permissions, status, must_change_password
        FROM employees WHERE id = ?`,
       [last.id],
     )
-    const usable = !!account?.is_active && account.must_change_password !== 1
+    const usable = account?.status === 1 && account.must_change_password !== 1
     store.setUser(usable ? userOf(account) : null)
     return usable
   } catch (error) {

@@ -242,23 +242,6 @@ test('a gift is undone with the dish that has earned or lost it, and by itself w
   expect(await after(cashier.undo)).toEqual([2, 1])
 })
 
-test('a gift that was taken off stays away when a dish that earned another is undone', async () => {
-  db.exec(`INSERT INTO full_gift_activities (id, name, condition_amount, gift_type, gift_value)
-           VALUES (2, '满二百赠', 200, 'dish', '{"dish_id":901}')`)
-  const { cart, ...cashier } = await openPage()
-  const after = async (step: () => unknown) => {
-    await step()
-    await cashier.settled()
-    return cart.cartItems.map(({ quantity }) => quantity)
-  }
-  cashier.addDishToCart({ dish: fish })
-  expect(await after(() => cashier.setLineQuantity(0, 2))).toEqual([2, 1])
-  expect(await after(() => cashier.removeCartLine(1))).toEqual([2])
-  expect(await after(() => cashier.setLineQuantity(0, 3))).toEqual([3, 1])
-  expect(await after(cashier.undo)).toEqual([2])
-  expect(await after(cashier.redo)).toEqual([3, 1])
-})
-
 test('an order taken back twice keeps its fees', async () => {
   const { price, applyResumedOrder } = await openPage()
   for (let time = 0; time < 2; time++) {

@@ -359,8 +359,6 @@ export function useCart(
       return refuse(refusal)
     }
     cart.cartItems = lines
-    // The step had its gift, or somebody had taken it off.
-    cart.fullGiftId = matchedGift()?.activity.id ?? null
     succeed(notice)
     onEdited()
   }

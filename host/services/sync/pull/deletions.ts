@@ -12,7 +12,16 @@ import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
 import { rankOf } from './applyChanges'
 import { cloudIdOf, knownLists, type Page } from './page'
-import { dropNote, LACKS_DISH, MEANT, noteParked, readNote, UNSENT } from './parked'
+import {
+  dropNote,
+  isDismissed,
+  LACKS_DISH,
+  MEANT,
+  noteParked,
+  readNote,
+  renewNote,
+  UNSENT,
+} from './parked'
 import { HAS_LONG_ID } from './rows'
 import { inSlices } from './slices'
 
@@ -60,23 +69,11 @@ function takeOutOfCombos(db: Connection, dishId: string) {
   return halted
 }
 
-/** Whom the store has dismissed signs in no more, though his history stays. The last owner does. */
-const switchOff = (db: Connection, employeeId: string) =>
-  db
-    .prepare(
-      `UPDATE employees SET status = 0, ${PARKED}
-       WHERE ${MEANT} AND status = 1 AND local_modified IS NOT -2
-         AND (role IS NOT '老板' OR EXISTS (SELECT 1 FROM employees o
-           WHERE o.role = '老板' AND o.status = 1 AND o.password <> '' AND o.id <> employees.id))`,
-    )
-    .run(employeeId, employeeId)
-
 function deleteRows({ db, journal }: Engine, type: PulledType, id: string): number {
   const table = TYPE_TO_TABLE_PULL[type]
   const state = readState(db, type, id)
   if (!state) return 0
   const park = (reason: string) => {
-    if (type === 'employee') switchOff(db, id)
     journal.recordFailure('pull', type, 1, reason, noteParked(db, type, id, reason))
     const sql = `UPDATE ${table} SET ${PARKED} WHERE ${MEANT} AND local_modified IS NOT -2`
     orLog(`标记冲突失败 ${table} id=${id}:`, () => db.prepare(sql).run(id, id))
@@ -113,6 +110,23 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
   }
 }
 
+/** Whom only his history keeps here signs in no more. The last owner who can is left in force. */
+function switchOffDismissed(db: Connection): void {
+  const isOther = `o.role = '老板' AND o.status = 1 AND o.password <> '' AND NOT ${isDismissed('o')}`
+  const off = db
+    .prepare(
+      // No mark may be written over itself.
+      `UPDATE employees AS e SET status = 0, local_modified = -3
+       WHERE status = 1 AND ${isDismissed('e')}
+         AND (role IS NOT '老板' OR EXISTS (SELECT 1 FROM employees o WHERE ${isOther}))
+       RETURNING server_id`,
+    )
+    .all()
+  db.prepare('UPDATE employees SET local_modified = -2 WHERE local_modified = -3').run()
+  // Switched on again, he counts as edited.
+  for (const { server_id } of off) renewNote(db, 'employee', String(server_id))
+}
+
 /** Deletes what head office has deleted, and answers how many. What cannot go is parked. */
 export async function applyServerDeletions(engine: Engine, { deletions }: Page): Promise<number> {
   let deleted = 0
@@ -129,5 +143,6 @@ export async function applyServerDeletions(engine: Engine, { deletions }: Page):
       engine.journal.recordFailure('pull', type, ids.length, messageOf(error))
     }
   }
+  orLog('停用已删除员工失败:', () => engine.db.transaction(() => switchOffDismissed(engine.db)))
   return deleted
 }

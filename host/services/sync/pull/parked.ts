@@ -56,6 +56,11 @@ export function readNote(db: Connection, type: PulledType, id: string) {
   return { reason, isEdited: state !== undefined && state !== stateOf(findMeant(db, type, id)) }
 }
 
+/** The condition that head office has deleted an employee, whom his history keeps here. */
+export const isDismissed = (row: string) =>
+  `(${row}.local_modified = -2 AND EXISTS (
+    SELECT 1 FROM sync_config WHERE key = '${keyOf('employee', '')}' || ${row}.server_id))`
+
 export function lacksDish(db: Connection, id: string): boolean {
   const note = readNote(db, 'combo_package', id)
   return note?.reason === LACKS_DISH && !note.isEdited

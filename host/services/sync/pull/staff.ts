@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { Row } from '@/host/db/connection'
 import { insertRow, now } from '@/host/services/sync/writes'
 import { tillRowApplier } from './applier'
-import { dropNote, readNote } from './parked'
+import { dropNote, isDismissed } from './parked'
 import {
   always,
   bindEcho,
@@ -37,17 +37,16 @@ function bindOnly(target: Target, row: LocalRow, change: Change): void {
   updateRow(target, row, { sync_status: 'pending', local_modified: 1 })
 }
 
-/** Whether head office has deleted the account, which only its history keeps here. */
-const isDismissed = ({ db }: Target, { server_id, local_modified }: LocalRow) =>
-  local_modified === -2 && readNote(db, 'employee', String(server_id)) !== undefined
+/** Whether the account was deleted at head office, and switched off here. */
+const isSwitchedOff = (target: Target, { id }: LocalRow) =>
+  !!findRow(target, `id = ? AND status = 0 AND ${isDismissed('employees')}`, id)
 
-/** Another account of that name, which one that was dismissed gives up: its history stays its own. */
+/** Another account of that name. One that is switched off gives it up, and keeps its history. */
 function findNamesake(target: Target, username: unknown, own?: LocalRow): LocalRow | undefined {
   const namesake = findRow(target, 'username = ? AND id IS NOT ?', username, own?.id)
-  if (!namesake || !isDismissed(target, namesake)) return namesake
+  if (!namesake || !isSwitchedOff(target, namesake)) return namesake
   dropNote(target.db, 'employee', String(namesake.server_id))
-  const free = { username: `${username}#${namesake.id}`, status: 0, server_id: null }
-  updateRow(target, namesake, { ...free, ...CLEAN })
+  updateRow(target, namesake, { username: `${username}#${namesake.id}`, server_id: null, ...CLEAN })
   return undefined
 }
 
@@ -68,7 +67,7 @@ export const employees = tillRowApplier((target, change) => {
   if (!namesake) {
     if (!row)
       insertRow(target, { password: '', ...fields, created_at: now(), ...syncedMark(change) })
-    else if (isClean(row) || isDismissed(target, row))
+    else if (isClean(row) || isSwitchedOff(target, row))
       updateRow(target, row, { ...fields, ...syncedMark(change) })
     else bindOnly(target, row, change)
   } else if (row) {
@@ -78,7 +77,7 @@ export const employees = tillRowApplier((target, change) => {
     // Its deletion may come with this very pull, and the account then with the next.
     target.run.orphans.push(() => {
       const left = findRow(target, 'id = ?', namesake.id)
-      return !left || isDismissed(target, left)
+      return !left || isSwitchedOff(target, left)
     })
     report(nameTaken(data.username, '已同步', namesake.id))
   } else if (isFromHere(target, data)) {
@@ -86,6 +85,8 @@ export const employees = tillRowApplier((target, change) => {
   } else {
     report(nameTaken(data.username, '自建未同步', namesake.id))
   }
+  // It isn't deleted there, or no more.
+  if (row) dropNote(target.db, 'employee', change.cloudId)
 }, '员工')
 
 /** A shift stays on the till where it ran; all that comes back is its cloud id. */
