@@ -42,6 +42,7 @@ test.runIf(process.platform === 'linux')(
     const stop = watchDisplays({
       removed: ({ id }) => heard.push(`-${id}`),
       added: ({ id }) => heard.push(`+${id}`),
+      unchanged() {},
     })
     // The watch has to have seen the display once.
     await displays()

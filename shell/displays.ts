@@ -38,8 +38,10 @@ export async function displays(): Promise<Display[]> {
   }))
 }
 
+/** One that has moved, as when screens begin to mirror or cease to, has gone and come. */
+const placeOf = ({ id, bounds }: Display) => JSON.stringify([id, bounds])
 const missingIn = (some: Display[], all: Display[]) =>
-  all.filter(({ id }) => !some.some((display) => display.id === id))
+  all.filter((each) => !some.some((display) => placeOf(display) === placeOf(each)))
 
 const LOOK_FOR_DISPLAYS_EVERY = 2000
 
@@ -47,10 +49,12 @@ interface DisplayListeners {
   added(display: Display): void
   /** Switched off or unplugged. */
   removed(display: Display): void
+  /** Nothing came or went, but a display may have been away in between. */
+  unchanged(): void
 }
 
 /** Tells of every display that comes or goes; returns the end of the watch. */
-export function watchDisplays({ added, removed }: DisplayListeners): () => void {
+export function watchDisplays({ added, removed, unchanged }: DisplayListeners): () => void {
   let known: Display[] | undefined
   const look = async () => {
     const present = await displays()
@@ -58,8 +62,11 @@ export function watchDisplays({ added, removed }: DisplayListeners): () => void 
     if (present.length === 0) return
     const before = known ?? present
     known = present
-    missingIn(present, before).forEach(removed)
-    missingIn(before, present).forEach(added)
+    const gone = missingIn(present, before)
+    const come = missingIn(before, present)
+    gone.forEach(removed)
+    come.forEach(added)
+    if (!gone.length && !come.length) unchanged()
   }
   const ignore = () => {}
   look().catch(ignore)

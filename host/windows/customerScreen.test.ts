@@ -14,7 +14,11 @@ const at = (x: number) => ({ id: `at ${x}`, bounds: { x, y: 0, width: 800, heigh
 class FakeWindow extends EventEmitter {
   isClosed = false
   isShown = false
+  get isVisible() {
+    return this.isShown
+  }
   inject() {}
+  focus() {}
   showOn = () => void (this.isShown = true)
   isWithin = async ({ x }: { x: number }) => x === 0
   loads = 0
@@ -153,6 +157,21 @@ test.each([
   shell.watch?.added(second as never)
   await vi.advanceTimersByTimeAsync(1)
   expect(await isOpen()).toMatchObject({ status: { isOpen: opens } })
+})
+
+test('a display that the system has moved over the till goes back to its screen', async () => {
+  await open()
+  const [window] = shell.windows
+  window.emit('ready')
+  const look = async () => {
+    shell.watch!.unchanged()
+    await vi.advanceTimersByTimeAsync(1)
+    return [window.isClosed, shell.windows.length]
+  }
+  window.isWithin = async ({ x }) => x === 800
+  expect(await look()).toEqual([false, 1])
+  window.isWithin = async ({ x }) => x === 0
+  expect(await look()).toEqual([true, 2])
 })
 
 test('the display on which the till stands is refused, and none where there is no screen', async () => {

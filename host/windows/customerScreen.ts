@@ -91,6 +91,8 @@ class CustomerScreenManager {
 
   private async open(display: Display): Promise<void> {
     const window = await openWindow()
+    // Until it is shown, the new window would take what is typed.
+    tillWindows().at(-1)?.focus()
     this.customerWindow = window
     this.currentDisplay = display
     const isCurrent = () => this.customerWindow === window
@@ -102,6 +104,10 @@ class CustomerScreenManager {
       added: () =>
         void this.inTurn(() =>
           this.endWatch && !this.isOpen() ? this.openOnDisplay() : undefined,
+        ),
+      unchanged: () =>
+        void this.inTurn(() => this.keepInPlace(window, display)).catch((error) =>
+          log.error('检查副屏位置失败:', error),
         ),
     })
     // Closed by somebody, it stays closed.
@@ -124,6 +130,15 @@ class CustomerScreenManager {
       load().catch((error) => log.error('重新加载失败:', error))
     })
     await load()
+  }
+
+  /** A screen that was away for a moment, or the till's own, may have left the window over the till. */
+  private async keepInPlace(window: AppWindow, display: Display): Promise<void> {
+    if (this.customerWindow !== window || !window.isVisible) return
+    if ((await window.isWithin(display.bounds)) && !(await coversTill(display))) return
+    if (this.customerWindow !== window) return
+    this.closePage()
+    await this.openOnDisplay()
   }
 
   closeWindow() {
