@@ -46,7 +46,7 @@ function findNamesake(target: Target, username: unknown, own?: LocalRow): LocalR
   const namesake = findRow(target, 'username = ? AND id IS NOT ?', username, own?.id)
   if (!namesake || !isSwitchedOff(target, namesake)) return namesake
   dropNote(target.db, 'employee', String(namesake.server_id))
-  updateRow(target, namesake, { username: `${username}#${namesake.id}`, server_id: null, ...CLEAN })
+  updateRow(target, namesake, { username: `${username}#${namesake.id}`, ...CLEAN })
   return undefined
 }
 
