@@ -18,7 +18,6 @@ class FakeWindow extends EventEmitter {
     return this.isShown
   }
   inject() {}
-  focus() {}
   showOn = () => void (this.isShown = true)
   isWithin = async ({ x }: { x: number }) => x === 0
   loads = 0
