@@ -41,8 +41,11 @@ function bindOnly(target: Target, row: LocalRow, change: Change): void {
 const isSwitchedOff = (target: Target, { id }: LocalRow) =>
   !!findRow(target, `id = ? AND status = 0 AND ${isDismissed('employees')}`, id)
 
-/** Another account of that name. One that is switched off gives it up, and keeps its history. */
-function findNamesake(target: Target, username: unknown, own?: LocalRow): LocalRow | undefined {
+/**
+ * Has an account that is switched off give up the name, and keep its history. Answers any other
+ * account that has it.
+ */
+function claimName(target: Target, username: unknown, own?: LocalRow): LocalRow | undefined {
   const namesake = findRow(target, 'username = ? AND id IS NOT ?', username, own?.id)
   if (!namesake || !isSwitchedOff(target, namesake)) return namesake
   dropNote(target.db, 'employee', String(namesake.server_id))
@@ -56,7 +59,7 @@ export const employees = tillRowApplier((target, change) => {
   const { data } = change
   const report = (reason: string) => journal.recordFailure('pull', 'employee', 1, reason)
   const row = findBound(target, change)
-  const namesake = findNamesake(target, data.username, row)
+  const namesake = claimName(target, data.username, row)
   const fields: Row = {
     ...always(data, { username: null, name: null, role: null, status: 1, must_change_password: 0 }),
     ...whenPresent({ ...data, password: data.password_hash }, ['password', 'permissions']),
