@@ -65,9 +65,9 @@ test.each(['later', 'with the same pull'])(
       await pullRows(again, { employee: [70] })
       expect(isUpToDate()).toBe(false)
     }
-    await pullRows(again)
+    await pullRows(again, { employee: [70] })
     expect(rows('SELECT * FROM employees WHERE id > 1')).toMatchObject([
-      { id: 2, server_id: 70, username: 'li#2', name: '张三', status: 0, local_modified: 0 },
+      { id: 2, server_id: null, username: 'li#2', name: '张三', status: 0, local_modified: 0 },
       { id: 3, server_id: 71, ...li, password: 'new', status: 1, local_modified: 0 },
     ])
     expect([reasons(), isUpToDate()]).toEqual([[], true])

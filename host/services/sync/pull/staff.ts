@@ -49,7 +49,7 @@ function claimName(target: Target, username: unknown, own?: LocalRow): LocalRow 
   const namesake = findRow(target, 'username = ? AND id IS NOT ?', username, own?.id)
   if (!namesake || !isSwitchedOff(target, namesake)) return namesake
   dropNote(target.db, 'employee', String(namesake.server_id))
-  updateRow(target, namesake, { username: `${username}#${namesake.id}`, ...CLEAN })
+  updateRow(target, namesake, { username: `${username}#${namesake.id}`, server_id: null, ...CLEAN })
   return undefined
 }
 
