@@ -18,6 +18,7 @@ class FakeWindow extends EventEmitter {
     return this.isShown
   }
   inject() {}
+  focus() {}
   showOn = () => void (this.isShown = true)
   isWithin = async ({ x }: { x: number }) => x === 0
   loads = 0

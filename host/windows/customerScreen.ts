@@ -91,6 +91,8 @@ class CustomerScreenManager {
 
   private async open(display: Display): Promise<void> {
     const window = await openWindow()
+    // Until it is shown, the new window would take what is typed.
+    tillWindows().at(-1)?.focus()
     this.customerWindow = window
     this.currentDisplay = display
     const isCurrent = () => this.customerWindow === window
