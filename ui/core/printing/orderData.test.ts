@@ -42,6 +42,14 @@ test("a receipt has all fees, the room's too, or fails; it names who took the mo
   await expect(readReceipt('D1')).rejects.toThrow('order_additional_fees')
 })
 
+test('a receipt names the member', async () => {
+  const { db, add, line } = storedSale(100)
+  line('D1', 1, 100)
+  add('members', { id: 7, phone: '13800138000', name: '王芳' })
+  db.exec('UPDATE orders SET member_id = 7')
+  expect((await readReceipt('D1')).order.member_name).toBe('王芳')
+})
+
 test('a stored discount is named with its rate in tenths', async () => {
   const { line } = storedSale(85, { discount_rate: 0.85, discount_amount: 15 })
   line('D1', 1, 100)

@@ -68,9 +68,9 @@ export async function printReceiptCopies(
 type StoredReceipt = OrderToPrint & Pick<OpenOrder, 'remark' | 'discount_rate'>
 
 /** A stored order as its receipt takes it, with the dishes that were not returned. */
-export async function readReceipt(orderNo: string, memberName?: string | null) {
+export async function readReceipt(orderNo: string) {
   const stored = await dbGet<StoredReceipt>(
-    `SELECT *,
+    `SELECT *, (SELECT name FROM members WHERE id = o.member_id) AS member_name,
        (SELECT name FROM payment_transactions p JOIN employees e ON e.id = p.operator_id
         WHERE transaction_no = 'PAY' || o.order_no) AS cashier_name
      FROM orders o WHERE order_no = ?`,
@@ -90,7 +90,6 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
   const order: OrderToPrint = {
     ...stored.data,
     ...(await readBilledOrder(dbQuery, stored.data)),
-    member_name: memberName,
     table_no: await getTableNumberByOrderNo(orderNo),
   }
   return { order, lines: lines.data.filter((line) => !isReturned(line)) }
@@ -98,10 +97,10 @@ export async function readReceipt(orderNo: string, memberName?: string | null) {
 
 export async function printReceipt(
   orderNo: string,
-  { memberName, failure }: { memberName?: string | null; failure?: string } = {},
+  { failure }: { failure?: string } = {},
 ): Promise<void> {
   try {
-    const { order, lines } = await readReceipt(orderNo, memberName)
+    const { order, lines } = await readReceipt(orderNo)
     const result = await printReceiptCopies(order, lines)
     if (!result) return
     if (result.success) succeed('打印成功')

@@ -9,9 +9,9 @@ import type { OrderRow } from '@/ui/lib/orders/orderList'
 const module = '订单管理'
 
 /** Null where the store has no printer for it. */
-async function printOnce({ order_no, member_name }: OrderRow) {
+async function printOnce({ order_no }: OrderRow) {
   try {
-    const { order, lines } = await readReceipt(order_no, member_name)
+    const { order, lines } = await readReceipt(order_no)
     return await printReceiptCopies(order, lines, { copies: 1 })
   } catch (error) {
     console.error(`订单 ${order_no} 打印失败:`, error)
