@@ -19,7 +19,7 @@ function openStore() {
   order('B%', '2026-03-01 12:00:00', 10, { employee_id: 77, member_id: bigId })
   order('C\\', '2026-03-01 12:00:00', 10, { status: 'refunded' })
   order('D', '2026-03-01 12:00:00', 10, { employee_id: 77 })
-  order('E', '2026-03-02 08:00:00', 10, { employee_id: bigId })
+  order('E', '2026-03-02 08:00:59', 10, { employee_id: bigId })
   order('F', '2026-02-27 08:00:00', 10, { status: 'refunded', employee_id: 77 })
   order('G', '', 10, { order_time: null })
   return { query: queryRowsOf(db), line }
@@ -29,6 +29,7 @@ test.each<[OrderSearch, string]>([
   [{}, 'E D C\\ B% A F G'],
   [{ status: 'refunded' }, 'C\\ F'],
   [{ period: ['2026-03-01 09:00:00', '2026-03-01 12:00:00'] }, 'D C\\ B% A'],
+  [{ period: ['2026-03-01 12:00:00', '2026-03-02 08:00:00'] }, 'E D C\\ B%'],
   [{ employeeId: bigId }, 'E C\\ A G'],
   [{ keyword: '%' }, 'B%'],
   [{ keyword: '\\' }, 'C\\'],

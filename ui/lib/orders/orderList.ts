@@ -39,7 +39,7 @@ const selectOrderRows = `SELECT o.*, ${reductionSql} AS reduction,
 export const readOrderRow = (query: QueryRows, orderNo: string) =>
   readRow<OrderRow>(query, `${selectOrderRows} WHERE order_no = ?`, [orderNo])
 
-/** Local times, both included. */
+/** Local times in whole minutes, both included. */
 export type Period = [from: string, to: string]
 
 export interface OrderSearch {
@@ -84,7 +84,8 @@ function buildOrderFilter({ keyword, status, employeeId }: OrderSearch): SqlExpr
 async function slicesOf(query: QueryRows, search: OrderSearch, size: number) {
   const [from, to] = search.period ?? ['', '9999-12-31']
   const times: SqlExpression[] = []
-  let upTo = to
+  // The tilde sorts after every second of its minute.
+  let upTo = `${to.slice(0, 16)}~`
   for (;;) {
     const cut = await readRow<{ order_time: string }>(
       query,
