@@ -6,6 +6,7 @@ import type { Connection } from '@/host/db/connection'
 import { SECRET_MASK } from '@/host/services/payment/config'
 import { onPaymentResult, stopAllPolling } from '@/host/services/payment/results'
 import { initDatabase } from '@/host/services/payment/tables'
+import { unprotectText } from '@/shell/protect'
 import { openTestStore } from '@/testing/database'
 import { startFakeRelay, type FakeRelay, type RelayFault } from '@/testing/fakes/relay'
 import { fakeTimersOnly, until } from '@/testing/timers'
@@ -81,6 +82,14 @@ describe('the configuration', () => {
     await saveConfig({ ...form, apiSecret: '' })
     expect([storedSecret(), (await getConfig())!.apiSecret]).toEqual(['', ''])
   })
+
+  test.each(['••••••••new', 'new••••••••', '•••ne•••••w', 'new'])(
+    'takes the secret that is typed into its field as %s',
+    async (apiSecret) => {
+      await saveConfig({ ...relay.config, apiSecret })
+      expect(unprotectText(storedSecret())).toBe('new')
+    },
+  )
 
   test('protects an old plain secret at the next save, also under the mask', async () => {
     db.prepare('UPDATE payment_gateway_config SET api_secret = ?').run(relay.config.apiSecret)

@@ -38,8 +38,12 @@ export function enabledAccount(): RelayAccount | undefined {
   return row?.enabled === 1 ? { ...row, apiSecret: revealSecret(row.apiSecret) } : undefined
 }
 
+/** The mask's dots stay around what is typed into the field. Null where they stand alone. */
+const typedSecret = (given: string) => given.replaceAll('•', '') || (given ? null : '')
+
 function secretToStore(given: string): string {
-  if (given !== SECRET_MASK) return protectText(given)
+  const typed = typedSecret(given)
+  if (typed !== null) return protectText(typed)
   const stored = storedSecret()
   return isProtected(stored) ? stored : protectText(stored)
 }
@@ -59,7 +63,7 @@ export function saveConfig({ serverUrl, merchantNo, apiKey, apiSecret, enabled }
 
 /** Tries what the settings form holds, saved or not, switched on or not. */
 export async function testConnection(form: RelayAccount) {
-  const apiSecret = form.apiSecret === SECRET_MASK ? revealSecret(storedSecret()) : form.apiSecret
+  const apiSecret = typedSecret(form.apiSecret) ?? revealSecret(storedSecret())
   const reply = await sendRequest<Merchant>({ ...form, apiSecret }, 'GET', '/merchant/info')
   if (!reply.success) return { success: false as const, message: reply.message || '连接失败' }
   const merchant = reply.data
