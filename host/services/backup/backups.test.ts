@@ -141,3 +141,12 @@ test.each(['create', 'createSql'] as const)(
     expect(files().sort()).toEqual([...before.files, data!.fileName].sort())
   },
 )
+
+test.each(['店'.repeat(66), `A${'🍜'.repeat(66)}`])(
+  'a store called %s has backups',
+  async (name) => {
+    store.db.prepare("UPDATE settings SET value = ? WHERE key = 'store_name'").run(name)
+    const { data } = await channels['autoBackup:trigger']('daily')
+    expect(channels['backup:list']().data[0].fileName).toBe(data?.fileName)
+  },
+)

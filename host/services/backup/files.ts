@@ -48,7 +48,9 @@ export function newBackupPath(
   kind?: string,
 ): string {
   const now = new Date()
-  const parts = [storeName, `v${version}`, kind && inFileName(kind), formatDateTime(now)]
+  // A file's name has 255 bytes at most, and a character up to four.
+  const name = [...storeName].slice(0, 40).join('')
+  const parts = [name, `v${version}`, kind && inFileName(kind), formatDateTime(now)]
   return join(getBackupDir(), `${parts.filter(Boolean).join('_')}_${now.getTime()}${ending}`)
 }
 
