@@ -10,7 +10,8 @@ db.exec(`
     (9007199254740993, 'create', '菜品管理', '新增菜品', NULL, '2026-03-01 00:00:00'),
     (9007199254740993, 'delete', '菜品管理', '删除菜品', NULL, '2026-03-01 12:00:00'),
     (NULL, 'fund', 'API', '退款', NULL, '2026-03-01 23:59:59'),
-    (NULL, 'query', '系统', '导出数据', NULL, '2026-03-02 00:00:00')`)
+    (NULL, 'query', '系统', '导出数据', NULL, '2026-03-02 00:00:00'),
+    (NULL, 'update', NULL, NULL, NULL, '2026-03-03 00:00:00')`)
 
 const all: LogFilter = { keyword: '', type: '', employeeId: '', period: null }
 const find = (filter: Partial<LogFilter>) => readOperations(queryRowsOf(db), { ...all, ...filter })
@@ -18,6 +19,7 @@ const find = (filter: Partial<LogFilter>) => readOperations(queryRowsOf(db), { .
 test('the newest operations come first, with the names of who did them', async () => {
   const operations = await find({})
   expect(operations.map((each) => [each.action, each.employee_name])).toEqual([
+    [null, null],
     ['导出数据', null],
     ['退款', null],
     ['删除菜品', '李明'],

@@ -56,7 +56,7 @@ export const readOperations = (
     bounds: period && [minuteOf(period[0]), `${minuteOf(period[1])}~`],
     where: {
       sql: `(? = '' OR +type = ?) AND (? = '' OR +employee_id = CAST(? AS INTEGER))
-            AND (action LIKE ? ESCAPE '\\' OR module LIKE ? ESCAPE '\\')`,
+            AND (COALESCE(action, '') LIKE ? ESCAPE '\\' OR module LIKE ? ESCAPE '\\')`,
       params: [type, type, employeeId, employeeId, ...Array<string>(2).fill(likePattern(keyword))],
     },
     most: MOST_SHOWN,
