@@ -21,6 +21,14 @@ test('a sweep of several subnets tells its progress and each printer once', asyn
   ])
 })
 
+test('a sweep finds a printer that answered while the host was busy', async () => {
+  const { port } = printer.config
+  const sweep = scanNetworkPrinters({ subnet: '127.0.0', endIP: 1, port, timeout: 20 })
+  await new Promise<void>(process.nextTick)
+  for (const end = Date.now() + 40; Date.now() < end;);
+  expect(await sweep).toHaveLength(1)
+})
+
 test('a printer that announces itself under several services is listed once', () => {
   const found: BonjourPrinter[] = []
   const announcement = { fqdn: 'EPSON TM-m30 v1.2._ipp._tcp.local', host: 'tm.local', port: 631 }

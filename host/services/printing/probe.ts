@@ -11,10 +11,13 @@ export function probe(host: string, port: number, timeout: number): Promise<numb
       resolve(Date.now() - start)
       socket.destroy()
     })
-    socket.on('timeout', () => {
-      reject(new Error('timeout'))
-      socket.destroy()
-    })
+    socket.on('timeout', () =>
+      // After a busy moment of the host, a connection that stands may still wait to be told.
+      setImmediate(() => {
+        reject(new Error('timeout'))
+        socket.destroy()
+      }),
+    )
     socket.on('error', reject)
   })
 }
