@@ -1,3 +1,5 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
 import { messageOf } from '@/common/error'
 import { escapeHtml } from '@/common/html'
 import type { PrinterConfig } from '@/common/printerConfig'
@@ -59,14 +61,29 @@ ${lines.map(({ text, align = 'left', large }) => `<p style="text-align: ${align}
 
 export interface ThermalPrinterConfig extends PrinterConfig {
   brand?: string
+  /** The device file of a USB printer that is not named by its ids. */
+  path?: string
 }
+
+/** In a process of its own: a printer without paper holds up whoever writes to it. */
+async function writeToDevice(path: string, bytes: Buffer): Promise<void> {
+  const safely = ['conv=nocreat,notrunc', 'oflag=append']
+  const writing = promisify(execFile)('dd', [`of=${path}`, ...safely], { timeout: 10_000 })
+  writing.child.stdin!.on('error', () => {}).end(bytes)
+  await writing
+}
+
+const deliverTicket = (config: ThermalPrinterConfig, bytes: Buffer): Promise<void> =>
+  config.type === 'usb' && !config.vendorId
+    ? writeToDevice(config.path || '/dev/usb/lp0', bytes)
+    : deliver(config, bytes)
 
 async function send(lines: Line[], config: ThermalPrinterConfig): Promise<void> {
   if (!['network', 'serial', 'usb', 'system'].includes(config.type ?? '')) {
     throw new Error('不支持的打印机类型')
   }
   try {
-    if (config.type !== 'system') return await deliver(config, bytesOf(lines, config.brand))
+    if (config.type !== 'system') return await deliverTicket(config, bytesOf(lines, config.brand))
     const pageSize = parsePaperSizeInMicrons('80mm')
     await printWithin(getPrintTimeout(20), '打印超时', pageOf(lines), {
       printerName: config.name,
