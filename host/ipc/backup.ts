@@ -28,6 +28,7 @@ interface CodedFailure {
 async function answerWithCode<T extends object>(
   action: string,
   work: () => T | Promise<T>,
+  logged = action,
 ): Promise<({ success: true } & T) | CodedFailure> {
   try {
     return { success: true, ...(await work()) }
@@ -36,7 +37,7 @@ async function answerWithCode<T extends object>(
       const { code, message, details } = error
       return { success: false, message, error: code, details }
     }
-    console.error(`${action}失败:`, error)
+    console.error(`${logged}失败:`, error)
     const { name, code, stack } = error as NodeJS.ErrnoException
     return {
       success: false,
@@ -48,8 +49,8 @@ async function answerWithCode<T extends object>(
 }
 
 /** The guests' display would keep an application going whose store is closed. */
-async function answerRestore<T extends object>(restoreStore: () => Promise<T>) {
-  const reply = await answerWithCode('恢复', restoreStore)
+async function answerRestore<T extends object>(restoreStore: () => Promise<T>, logged?: string) {
+  const reply = await answerWithCode('恢复', restoreStore, logged)
   if (!getDb().open) await customerScreenManager.closeWindow()
   return reply
 }
@@ -78,7 +79,7 @@ export const backupHandlers = {
   'backup:createSql': () => answerWithCode('标准备份', createSql),
   'backup:list': answerList,
   'backup:restore': (path: string) => answerRestore(() => restore(path)),
-  'backup:restoreSql': (path: string) => answerRestore(() => restoreSql(path)),
+  'backup:restoreSql': (path: string) => answerRestore(() => restoreSql(path), 'SQL恢复'),
   'backup:delete': (path: string) => answerWithCode('删除', () => remove(path)),
   'backup:export': (path: string) => answerWithCode('导出', () => exportBackup(path)),
   'backup:import': () => answerWithCode('导入', importBackup),

@@ -39,6 +39,7 @@ export function registerHandlers(server: Server): void {
   serveBridge(server, { requests: handlers, notices })
   console.log('数据库 IPC 处理器已注册')
   console.log('图片管理 IPC 处理器已注册')
+  console.log('✅ 打印 IPC 处理器已注册：系统打印、ESC/POS、标签、云打印')
   console.log('✅ 支付 IPC 处理器注册成功（网关版）')
   console.log('[PaymentGateway] IPC handlers registered')
   console.log('[IPC] ✓ 自动启动处理器注册完成')

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openConnection } from '@/host/db/connection'
 import { cloudAccounts, startFakeCloud } from '@/testing/fakes/cloudPrinters'
-import { clearYlyTokenCache, print } from './cloudPrintService'
+import { _clearYlyTokenCache, print } from './cloudPrintService'
 
 const { feie, xprinter, yilianyun } = cloudAccounts
 let cloud: Awaited<ReturnType<typeof startFakeCloud>>
@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => cloud.close())
 beforeEach(() => {
-  clearYlyTokenCache()
+  _clearYlyTokenCache()
   cloud.requests.length = 0
   cloud.answers.clear()
 })

@@ -150,7 +150,7 @@ interface YilianyunAccount {
 /** The access token of each client id, with the instant at which it ends. */
 const ylyTokenCache = new Map<string, { token: string; expiresAt: number }>()
 
-export const clearYlyTokenCache = (): void => ylyTokenCache.clear()
+export const _clearYlyTokenCache = (): void => ylyTokenCache.clear()
 
 async function ylyAccessToken(
   { clientId, clientSecret }: YilianyunAccount,
