@@ -1,4 +1,4 @@
-import { defineStore } from 'pinia'
+import { defineStore, getActivePinia } from 'pinia'
 import { computed, ref } from 'vue'
 import type { Id } from '@/common/id'
 import type { StoredPermissions } from '@/ui/lib/staff/permissions'
@@ -36,7 +36,9 @@ export const useSignedIn = defineStore('signedIn', () => {
   return { userInfo, isLoggedIn, permissions, mustChangePassword, setUser, lastUser }
 })
 
-export const getCurrentUser = (): SignedInUser | null => useSignedIn().userInfo
+/** Nobody is, as long as the stores do not exist. */
+export const getCurrentUser = (): SignedInUser | null =>
+  getActivePinia() ? useSignedIn().userInfo : null
 export const isLoggedIn = (): boolean => getCurrentUser() !== null
 export const getCurrentUserId = (): Id | null => getCurrentUser()?.id ?? null
 export const getCurrentUserRole = (): string | null => getCurrentUser()?.role ?? null
