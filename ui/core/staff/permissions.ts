@@ -53,8 +53,8 @@ export function hintIfHidden(orders: { employee_id?: Id | null }[]): string {
 }
 
 /** What is left to do in 预订管理; whoever can't open it has to ask for that. */
-export const inReservations = (errand: string, request = `请在「预订管理」中${errand}`) =>
-  hasPermission('menu_reservations') ? request : `请店长或老板在「预订管理」中${errand}`
+export const inReservations = (errand: string) =>
+  `请${hasPermission('menu_reservations') ? '' : '店长或老板'}在「预订管理」中${errand}`
 
 type TableAction<Code = PermissionCode> = Code extends `table_${infer Action}` ? Action : never
 export const canTableAction = (action: TableAction) => hasPermission(`table_${action}`)

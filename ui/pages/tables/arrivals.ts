@@ -7,7 +7,7 @@ import { confirmAction } from '@/ui/core/dialogs'
 import { generateOrderNo } from '@/ui/core/orderNo'
 import { addLog } from '@/ui/core/staff/operationLog'
 import { checkPermission } from '@/ui/core/staff/permissionGuard'
-import { inReservations } from '@/ui/core/staff/permissions'
+import { hasPermission } from '@/ui/core/staff/permissions'
 import { getCurrentUserId } from '@/ui/core/staff/user'
 import { announceTables, changeTables } from '@/ui/core/tableChanges'
 import { formatDate } from '@/ui/lib/format'
@@ -34,7 +34,7 @@ function describeReservation(reservation: Reservation): string {
       ? '已退'
       : deposit_paid
         ? '已收'
-        : `未收，${inReservations('先收押金', '请到店后先收押金')}`
+        : `未收，请到店后先收押金${hasPermission('menu_reservations') ? '' : '，由店长或老板在「预订管理」中收取'}`
   return [
     `客户：${customer_name || '未留姓名'}${phone && `（${phone}）`}`,
     `时间：${formatDate(reservation.reservation_time, 'MM-DD HH:mm')}`,
