@@ -44,7 +44,11 @@ export default defineConfig({
         outDir: 'dist/host',
         copyPublicDir: false,
         sourcemap: true,
-        rolldownOptions: { input: { main: 'host/main.ts', 'clear-hotkey': 'host/clearHotkey.ts' } },
+        rolldownOptions: {
+          input: { main: 'host/main.ts', 'clear-hotkey': 'host/clearHotkey.ts' },
+          // They are optional: npm leaves them out without a word where they cannot be installed.
+          external: ['serialport', 'usb'],
+        },
       },
     },
     bridge: {
