@@ -1,7 +1,8 @@
+import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { initialAdminPassword, initialPasswordDigests, plainDigest } from './initialPasswords'
 
-test('a random password is shown once, on the terminal and never in the log', () => {
+test('a random password is shown once, on the terminal and never in the log', async () => {
   vi.stubEnv('MENSARO_ADMIN_PASSWORD', 'short')
   vi.stubEnv('DISPLAY', '')
   vi.stubEnv('WAYLAND_DISPLAY', '')
@@ -10,6 +11,7 @@ test('a random password is shown once, on the terminal and never in the log', ()
   vi.spyOn(process.stdout, 'write').mockImplementation((text) => Boolean(shown.push(text)))
   const password = initialAdminPassword()
   expect(initialAdminPassword()).toBe(password)
+  await setImmediate()
   vi.mocked(process.stdout.write).mockRestore()
 
   expect(password.length).toBeGreaterThanOrEqual(12)

@@ -1,5 +1,6 @@
 import { createHash, randomInt } from 'node:crypto'
 import { showSecret } from '@/shell/dialogs'
+import { hasDisplay } from '@/shell/hasDisplay'
 
 /** Sign-in refuses shorter passwords. */
 const setting = (name: string): string | undefined => {
@@ -14,10 +15,15 @@ const alphabet = 'abcdefghijkmnpqrstuvwxyz23456789'
 
 function generate(): string {
   const password = Array.from({ length: 12 }, () => alphabet[randomInt(alphabet.length)]).join('')
-  showSecret(
-    '管理员初始密码',
-    `账号：admin\n密码：${password}\n\n请记下此密码，它只显示这一次。首次登录后需要修改。`,
-  )
+  const show = () =>
+    showSecret(
+      '管理员初始密码',
+      `账号：admin\n密码：${password}\n\n请记下此密码，它只显示这一次。首次登录后需要修改。`,
+    )
+  // A box that waits to be closed must not hold up the till's window, which would give up. On a
+  // terminal the long log of a new store's migrations comes first, so as not to bury it.
+  if (hasDisplay()) show()
+  else setImmediate(show)
   return password
 }
 
