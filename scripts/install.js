@@ -73,8 +73,9 @@ function installNpmPackages() {
 
 /** Brings what is missing on this computer; returns at once when everything is there. */
 export function install() {
-  if (Number(process.versions.node.split('.')[0]) < 20)
-    giveUp(`需要 Node.js 20 或更高版本，当前为 ${process.version}`)
+  // Vite needs the versions that brought this.
+  if (!process.features.require_module)
+    giveUp(`需要 Node.js 20.19+ 或 22.12+，当前为 ${process.version}`)
   const wanted = createHash('sha256')
     .update(readFileSync('package-lock.json'))
     .update(process.versions.modules)
