@@ -29,20 +29,23 @@ function giveUp(message) {
 const hasChineseFont = () =>
   spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim()
 
-/** What the system lacks, by the names of Debian's packages. */
-function missingSystemPackages() {
+/**
+ * What the system lacks, by the names of Debian's packages.
+ * @param {boolean} compiles Whether the SQLite binding may have to be compiled.
+ */
+function missingSystemPackages(compiles) {
   const tools = ['python3', 'make', 'g++'].filter((tool) => !onPath(tool))
   return [
     ...(findBrowser() ? [] : ['chromium']),
     ...(hasChineseFont() ? [] : ['fonts-noto-cjk', 'fonts-noto-color-emoji']),
     // Shows message boxes and file dialogs.
     ...(onPath('yad') ? [] : ['yad']),
-    ...(existsSync('node_modules/better-sqlite3/build') ? [] : tools),
+    ...(compiles ? tools : []),
   ]
 }
 
-function installSystemPackages() {
-  const missing = missingSystemPackages()
+/** @param {string[]} missing */
+function installSystemPackages(missing) {
   if (missing.length === 0) return
   if (canInstallPackages() && installPackages(missing)) return
   const names = missing.join(' ')
@@ -63,9 +66,9 @@ function installNpmPackages() {
     // The SQLite binding is compiled where no built one can be fetched; Node brings its headers along.
     ...(existsSync(join(headers, 'include/node/node.h')) && { npm_config_nodedir: headers }),
   }
-  const command = existsSync('node_modules') ? 'install' : 'ci'
-  // With NODE_ENV=production npm would leave out what builds the application.
-  if (!succeeds('npm', [command, '--include=dev', '--loglevel=error'], env))
+  // `npm install` would keep the half packages of an installation that broke off, and the binding that
+  // was built for another Node. With NODE_ENV=production npm would leave out what builds the application.
+  if (!succeeds('npm', ['ci', '--include=dev', '--loglevel=error'], env))
     giveUp(
       'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
     )
@@ -82,7 +85,7 @@ export function install() {
     .digest('hex')
   const installed = existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
   if (installed && findBrowser()) return
-  if (process.platform === 'linux') installSystemPackages()
+  if (process.platform === 'linux') installSystemPackages(missingSystemPackages(!installed))
   else if (!findBrowser()) giveUp('未找到浏览器，请安装 Google Chrome 或 Microsoft Edge 后重试。')
   if (!installed) installNpmPackages()
   writeFileSync(stamp, wanted)
