@@ -52,7 +52,7 @@ function installSystemPackages(missing) {
   giveUp(
     `缺少系统组件: ${names}\n` +
       (onPath('apt-get')
-        ? `请运行: sudo apt-get install --no-install-recommends ${names}`
+        ? `请以 root 身份运行: apt-get install --no-install-recommends ${names}`
         : '请用系统的软件包管理器安装后重试。'),
   )
 }
