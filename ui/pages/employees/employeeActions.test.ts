@@ -25,6 +25,7 @@ vi.mock('element-plus', () => {
   }
 })
 
+const saveConfig = vi.fn()
 let db: Connection
 const rows = () => db.prepare(employeesSql).all<Employee>()
 const read = (name: string) => rows().find((row) => row.name === name)!
@@ -52,6 +53,8 @@ beforeEach(() => {
       ('chen', 'x', '陈店长', '店长', '["menu_employees","manage_employees"]'),
       ('wang', 'x', '王芳', '服务员', '["menu_tables"]')`)
   signInAs('张老板')
+  Object.assign(window.mensaro, { sync: { saveConfig } })
+  saveConfig.mockClear()
   confirm.answer = async () => {}
   told.length = 0
 })
@@ -166,8 +169,6 @@ test('an account that a connected store has yet to share gets another name, also
     '张老板',
   ])
 
-  const saveConfig = vi.fn()
-  Object.assign(window.mensaro, { sync: { saveConfig } })
   rememberUser('wang')
   const wang = read('王芳')
   expect(await updateEmployee(wang, { ...fieldsOf(wang), username: 'liu' })).toBe(false)
@@ -193,7 +194,10 @@ test.each([
   const now = change.startsWith('server_id') ? read('王芳') : listed
   expect(await deleteEmployee(now)).toBe(reload)
   expect(told[0]).toContain(message)
-  expect(rows().some((row) => row.name === '王芳')).toBe(message !== '删除成功')
+  const isGone = message === '删除成功'
+  expect(rows().some((row) => row.name === '王芳')).toBe(!isGone)
+  // The other till's account of that name has yet to come.
+  expect(saveConfig.mock.calls).toEqual(isGone ? [[{ lastSyncTime: '' }]] : [])
 })
 
 test('an account with business data stays, and its owner is told why', async () => {

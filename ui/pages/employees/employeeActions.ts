@@ -78,6 +78,9 @@ const change = (employee: Employee, row: SqlRow, changedElsewhere: string) => ({
 
 const permissionsOf = (role: string) => JSON.stringify(roleDefaultBuckets(role))
 
+/** The other till's account of a name that was taken here was passed over, and comes only from the start. */
+const fetchPassedOver = () => window.mensaro.sync.saveConfig({ lastSyncTime: '' })
+
 export async function createEmployee(fields: EmployeeFields): Promise<boolean> {
   if (!(await checkPermission('manage_employees'))) return false
   const { name, username, password, role, status } = fields
@@ -134,8 +137,7 @@ export async function updateEmployee(employee: Employee, fields: EmployeeFields)
   })
   if (saved && renamed) {
     if (rememberedUser() === employee.username) rememberUser(username)
-    // The other till's account of the old name was passed over, and comes only from the start.
-    await window.mensaro.sync.saveConfig({ lastSyncTime: '' })
+    await fetchPassedOver()
   }
   return saved
 }
@@ -184,10 +186,9 @@ export async function deleteEmployee(employee: Employee): Promise<boolean> {
     if (left.data) ElMessage.warning(shared)
     return true
   }
-  return succeed(
-    '删除成功',
-    logged('删除员工', `删除员工：${name}（${role}），用户名：${username}`),
-  )
+  succeed('删除成功', logged('删除员工', `删除员工：${name}（${role}），用户名：${username}`))
+  await fetchPassedOver()
+  return true
 }
 
 const permissionsChangedElsewhere = '该员工权限已在其他窗口被修改，请刷新后重试'
