@@ -10,11 +10,13 @@ import {
 } from '@/host/services/sync/dataTypes'
 import type { Engine } from '@/host/services/sync/engine'
 import { log, orLog } from '@/host/services/sync/log'
+import { now } from '@/host/services/sync/writes'
 import { rankOf } from './applyChanges'
 import { cloudIdOf, knownLists, type Page } from './page'
 import {
   dropNote,
   isDismissed,
+  isDispensable,
   LACKS_DISH,
   MEANT,
   noteParked,
@@ -112,16 +114,14 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
 
 /** Whom only his history keeps here signs in no more. The last owner who can is left in force. */
 function switchOffDismissed(db: Connection): void {
-  const isOther = `o.role = '老板' AND o.status = 1 AND o.password <> '' AND NOT ${isDismissed('o')}`
   const off = db
     .prepare(
       // No mark may be written over itself.
-      `UPDATE employees AS e SET status = 0, local_modified = -3
-       WHERE status = 1 AND ${isDismissed('e')}
-         AND (role IS NOT '老板' OR EXISTS (SELECT 1 FROM employees o WHERE ${isOther}))
+      `UPDATE employees AS e SET status = 0, local_modified = -3, updated_at = ?
+       WHERE status = 1 AND ${isDismissed('e')} AND ${isDispensable('e')}
        RETURNING server_id`,
     )
-    .all()
+    .all(now())
   db.prepare('UPDATE employees SET local_modified = -2 WHERE local_modified = -3').run()
   // Switched on again, he counts as edited.
   for (const { server_id } of off) renewNote(db, 'employee', String(server_id))

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readRecord } from '@/common/json'
 import type { Connection, Row } from '@/host/db/connection'
-import { isDue, PARKED } from '@/host/db/syncMarks'
+import { DIRTY, isDue, PARKED } from '@/host/db/syncMarks'
 import { FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
 import { isTypeOf, TYPE_TO_TABLE_PULL, type PulledType } from '@/host/services/sync/dataTypes'
 import { textOf } from '@/host/services/sync/fields'
@@ -56,10 +56,18 @@ export function readNote(db: Connection, type: PulledType, id: string) {
   return { reason, isEdited: state !== undefined && state !== stateOf(findMeant(db, type, id)) }
 }
 
+/** The condition that head office has deleted a row that is still here. */
+export const isNoted = (type: PulledType, row: string) =>
+  `EXISTS (SELECT 1 FROM sync_config WHERE key = '${keyOf(type, '')}' || ${row}.server_id)`
+
 /** The condition that head office has deleted an employee, whom his history keeps here. */
 export const isDismissed = (row: string) =>
-  `(${row}.local_modified = -2 AND EXISTS (
-    SELECT 1 FROM sync_config WHERE key = '${keyOf('employee', '')}' || ${row}.server_id))`
+  `(${row}.local_modified = -2 AND ${isNoted('employee', row)})`
+
+/** The condition that a dismissed employee isn't the last owner who can sign in. */
+export const isDispensable = (row: string) =>
+  `(${row}.role IS NOT '老板' OR EXISTS (SELECT 1 FROM employees o
+    WHERE o.role = '老板' AND o.status = 1 AND o.password <> '' AND NOT ${isDismissed('o')}))`
 
 export function lacksDish(db: Connection, id: string): boolean {
   const note = readNote(db, 'combo_package', id)
@@ -75,15 +83,23 @@ export const renewNote = (db: Connection, type: PulledType, id: string) =>
 export const dropNote = (db: Connection, type: PulledType, id: string) =>
   db.prepare('DELETE FROM sync_config WHERE key = ?').run(keyOf(type, id))
 
-/** Dishes of which head office has told that it deleted them: it refuses them for ever. */
-export const parkDeletedDishes = (db: Connection) =>
+/** Rows of which head office has told that it deleted them: it refuses them for ever. */
+export const parkDeleted = (db: Connection, type: 'dish' | 'employee') =>
   db
     .prepare(
-      `UPDATE dishes AS t SET ${PARKED}
-       WHERE ${isDue('t')}
-         AND EXISTS (SELECT 1 FROM sync_config WHERE key = '${keyOf('dish', '')}' || t.server_id)`,
+      `UPDATE ${TYPE_TO_TABLE_PULL[type]} AS t SET ${PARKED}
+       WHERE ${isDue('t')} AND ${isNoted(type, 't')} RETURNING id, server_id`,
     )
-    .run()
+    .all()
+
+/** Whoever has been switched on again goes up as a new account, but no owner who was only left in force. */
+export function parkDismissed(db: Connection): void {
+  for (const { id, server_id } of parkDeleted(db, 'employee')) {
+    const sql = `UPDATE employees AS e SET server_id = NULL, ${DIRTY}
+      WHERE id = ? AND status = 1 AND ${isDispensable('e')}`
+    if (db.prepare(sql).run(id).changes > 0) dropNote(db, 'employee', String(server_id))
+  }
+}
 
 /** Somebody has seen to a row that has to stay. The note is still what keeps it from going up. */
 export const closeParked = (db: Connection, key: string) =>

@@ -18,7 +18,7 @@ test("another till's account arrives under a local id, and keeps this till's loc
   })
 })
 
-test('an account that comes back as it is keeps its time, by which editors know it', async () => {
+test("an account's time, by which editors know it, changes only with the account", async () => {
   const { db, pullRows, row } = await tillAndOffice()
   const account = { id: 70, username: 'li', name: '小李', role: '收银员', deviceNo: 1 }
   const time = () => row('SELECT updated_at FROM employees WHERE server_id = 70')?.updated_at
@@ -31,6 +31,11 @@ test('an account that comes back as it is keeps its time, by which editors know 
     expect(time(), state).toBe('2026-01-01 09:00:00')
   }
   await pullRows({ employee: [{ ...account, name: '李明' }] })
+  expect(time()).not.toBe('2026-01-01 09:00:00')
+
+  db.exec(`INSERT INTO operation_logs (employee_id, action) VALUES (2, '登录');
+    UPDATE employees SET updated_at = '2026-01-01 09:00:00', local_modified = -1`)
+  await pullRows({}, { employee: [70] })
   expect(time()).not.toBe('2026-01-01 09:00:00')
 })
 
@@ -52,7 +57,7 @@ test.each([
   expect(isUpToDate()).toBe(true)
 })
 
-test.each(['later', 'with the same pull'])(
+test.each(['later', 'after an edit of that one', 'with the same pull'])(
   'whoever is employed %s under the name of one dismissed gets it, and the history stays with that one',
   async (when) => {
     const { db, pullRows, rows, reasons, isUpToDate } = await tillAndOffice()
@@ -60,8 +65,10 @@ test.each(['later', 'with the same pull'])(
     await pullRows({ employee: [{ ...li, id: 70, name: '张三' }] })
     db.exec("INSERT INTO operation_logs (employee_id, action) VALUES (2, '登录')")
     const again = { employee: [{ ...li, id: 71, passwordHash: 'new' }] }
-    if (when === 'later') await pullRows({}, { employee: [70] })
-    else {
+    if (when !== 'with the same pull') await pullRows({}, { employee: [70] })
+    if (when === 'after an edit of that one')
+      for (const status of [1, 0]) db.exec(`UPDATE employees SET status = ${status} WHERE id = 2`)
+    if (when === 'with the same pull') {
       await pullRows(again, { employee: [70] })
       expect(isUpToDate()).toBe(false)
     }
@@ -73,6 +80,37 @@ test.each(['later', 'with the same pull'])(
     expect([reasons(), isUpToDate()]).toEqual([[], true])
   },
 )
+
+test('a dismissed account that somebody edits stays here, and switched on goes up as a new one', async () => {
+  const { office, db, sync, pullRows, pushed, marks } = await tillAndOffice()
+  await pullRows({ employee: [{ id: 70, username: 'li' }] })
+  db.exec("INSERT INTO operation_logs (employee_id, action) VALUES (2, '登录')")
+  await pullRows({}, { employee: [70] })
+  for (const [status, mark] of [
+    [0, -2],
+    [1, 0],
+  ]) {
+    db.exec(`UPDATE employees SET name = '李四', status = ${status} WHERE id = 2`)
+    await pushed()
+    expect([sync.journal.failuresOf('push'), marks('employees')]).toEqual([[], [0, mark]])
+  }
+  expect(office.rows('employee').map(({ data }) => data.username)).toEqual(['admin', 'li'])
+})
+
+test('a name that is given up is told from one that the other till has given', async () => {
+  const { db, pullRows, rows, isUpToDate } = await tillAndOffice()
+  await pullRows({ employee: [{ id: 70, username: 'li' }] })
+  await pullRows({ employee: [{ id: 71, username: 'li#2' }] })
+  db.exec("INSERT INTO operation_logs (employee_id, action) VALUES (2, '登录')")
+  await pullRows({}, { employee: [70] })
+  await pullRows({ employee: [{ id: 72, username: 'li' }] })
+  expect(rows('SELECT username FROM employees WHERE id > 1').flatMap(Object.values)).toEqual([
+    'li#2#',
+    'li#2',
+    'li',
+  ])
+  expect(isUpToDate()).toBe(true)
+})
 
 test("only this till's shifts are bound, and none is written", async () => {
   const { db, pullRows, rows } = await tillAndOffice()

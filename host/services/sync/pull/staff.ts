@@ -2,7 +2,7 @@ import type { Id } from '@/common/id'
 import type { Row } from '@/host/db/connection'
 import { insertRow, now } from '@/host/services/sync/writes'
 import { tillRowApplier } from './applier'
-import { dropNote, isDismissed } from './parked'
+import { dropNote, isNoted } from './parked'
 import {
   always,
   bindEcho,
@@ -39,7 +39,7 @@ function bindOnly(target: Target, row: LocalRow, change: Change): void {
 
 /** Whether the account was deleted at head office, and switched off here. */
 const isSwitchedOff = (target: Target, { id }: LocalRow) =>
-  !!findRow(target, `id = ? AND status = 0 AND ${isDismissed('employees')}`, id)
+  !!findRow(target, `id = ? AND status = 0 AND ${isNoted('employee', 'employees')}`, id)
 
 /**
  * Has an account that is switched off give up the name, and keep its history. Answers any other
@@ -49,7 +49,10 @@ function claimName(target: Target, username: unknown, own?: LocalRow): LocalRow 
   const namesake = findRow(target, 'username = ? AND id IS NOT ?', username, own?.id)
   if (!namesake || !isSwitchedOff(target, namesake)) return namesake
   dropNote(target.db, 'employee', String(namesake.server_id))
-  updateRow(target, namesake, { username: `${username}#${namesake.id}`, server_id: null, ...CLEAN })
+  let left = `${username}#${namesake.id}`
+  // The other till may have sent one that it has named so.
+  while (findRow(target, 'username = ?', left)) left += '#'
+  updateRow(target, namesake, { username: left, server_id: null, ...CLEAN })
   return undefined
 }
 

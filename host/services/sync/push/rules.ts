@@ -10,7 +10,7 @@ import type { Engine } from '@/host/services/sync/engine'
 import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
 import { restoreUploadImage } from '@/host/services/sync/images/imageMap'
 import { log } from '@/host/services/sync/log'
-import { parkDeletedDishes } from '@/host/services/sync/pull/parked'
+import { parkDeleted, parkDismissed } from '@/host/services/sync/pull/parked'
 
 /** How a row becomes the data of a frame. */
 export interface Shape {
@@ -162,7 +162,7 @@ export const pushRules: Record<PushedType, PushRule> = {
 
   dish: {
     serverId: true,
-    prepare: ({ db }) => void parkDeletedDishes(db),
+    prepare: ({ db }) => void parkDeleted(db, 'dish'),
     outward: withCloudImages,
     frameId: (dish) => String(dish.server_id ?? dish.id),
     extra: ({ config, db }, { id, category_id, server_id }) => ({
@@ -188,7 +188,12 @@ export const pushRules: Record<PushedType, PushRule> = {
   table: { deviceNo: true },
   reservation: { deviceNo: true },
 
-  employee: { omits: ['failed_attempts', 'locked_until'], serverId: true, deviceNo: true },
+  employee: {
+    prepare: ({ db }) => db.transaction(() => parkDismissed(db)),
+    omits: ['failed_attempts', 'locked_until'],
+    serverId: true,
+    deviceNo: true,
+  },
   shift_record: {
     only: "t.status = 'closed'",
     refers: { employee_id: 'employees', end_employee_id: 'employees' },
