@@ -13,7 +13,7 @@ import { Journal, type SyncFailure } from './journal'
 import { log, orLog } from './log'
 import { closeLostChange, readLostChanges } from './lostChanges'
 import { countPending, processPendingQueue } from './pendingQueue'
-import { closeParked, readParked } from './pull/parked'
+import { closeParked, isNoted, readParked } from './pull/parked'
 import { bindNewMembers, doPull, type PullResult } from './pull/pull'
 import { hasWaiting } from './push/collect'
 import { doPush, type PushResult } from './push/push'
@@ -177,7 +177,8 @@ export class SyncService implements Engine {
 
   /** One that waits to go up, and that the other till may have registered too. */
   private hasNewMember(): boolean | undefined {
-    const sql = `SELECT 1 FROM members m WHERE ${isDue('m')} AND server_id IS NULL`
+    const sql = `SELECT 1 FROM members m
+      WHERE ${isDue('m')} AND (server_id IS NULL OR ${isNoted('member', 'm')})`
     return orLog('查找新会员失败:', () => this.db.prepare(sql).get() !== undefined)
   }
 

@@ -234,6 +234,43 @@ test('while nobody can say whom the other till has registered, only the new memb
   expect(balances()).toEqual([400, 0])
 })
 
+test.each([
+  ['after it has heard', 191, []],
+  ['before it has heard', 91, [['¥91.00', '¥201.00']]],
+  ['while no pull gets through', 91, [['¥91.00', '¥201.00']]],
+])(
+  'a member deleted at head office pays in at one till, and spends at the other %s',
+  async (when, balance, named) => {
+    const { office, tills, synchronise } = await tillsWithMember()
+    const [first, second] = tills
+    recharge(first, 1)
+    await synchronise(first, second)
+    for (const { db } of tills) db.exec("INSERT INTO orders (order_no, member_id) VALUES ('A', 1)")
+    office.remove(office.rows('member')[0].id)
+    await synchronise(first, second)
+
+    recharge(first, 100)
+    first.db.exec(
+      "INSERT INTO member_transactions (member_id, type, amount) VALUES (1, 'recharge', 100)",
+    )
+    await synchronise(first)
+    if (when === 'after it has heard') await synchronise(second)
+    recharge(second, -10)
+    if (when === 'while no pull gets through') {
+      office.rules.trouble = ({ name }) => (name === 'pull' ? { drop: true } : undefined)
+      await synchronise(second)
+      office.rules.trouble = undefined
+    }
+    await synchronise(second, first, second)
+    for (const { row } of tills)
+      expect(row('SELECT m.balance, amount FROM members m, member_transactions')).toEqual({
+        balance,
+        amount: 100,
+      })
+    expect(tills.map(lost)).toEqual([[], named])
+  },
+)
+
 test('a total that the other till comes back to is still its own change', async () => {
   const { tills, synchronise } = await tillsWithMember()
   const [first, second] = tills

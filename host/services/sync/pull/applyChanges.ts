@@ -108,7 +108,10 @@ async function applyType(run: PullRun, type: PulledType, items: unknown[]): Prom
 }
 
 /** Writes the changed rows of a page, and answers how many. A row that fails costs only itself. */
-export async function applyServerChanges(run: PullRun, { changes }: Page): Promise<number> {
+export async function applyServerChanges(
+  run: PullRun,
+  { changes }: Pick<Page, 'changes'>,
+): Promise<number> {
   const lists = knownLists(changes).sort(([a], [b]) => rankOf(a) - rankOf(b))
   const total = Object.keys(changes).length
   let applied = 0

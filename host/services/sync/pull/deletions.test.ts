@@ -92,6 +92,16 @@ test('a member does not take along a transaction that head office has not got', 
   expect([marks('members'), marks('member_transactions'), reasons()]).toEqual([[-2], [1], [UNSENT]])
 })
 
+test('whoever pays in after his deletion goes up, though that is told once more', async () => {
+  const { db, pullRows, pushed } = await tillAndOffice()
+  await pullRows({ member: [{ id: BIG, phone: '138' }] })
+  db.exec("INSERT INTO orders (order_no, member_id) VALUES ('A1', 1)")
+  await pullRows({}, { member: [BIG] })
+  db.exec('UPDATE members SET balance = 100')
+  await pullRows({}, { member: [BIG] })
+  expect(await pushed()).toMatchObject({ member: [{ data: { balance: 100 } }] })
+})
+
 test('a dish that was sold here goes up no more, until head office has it again', async () => {
   const { db, deleteDish, pullRows, pushed, marks, reasons } = await tillWithDish()
   db.exec('UPDATE dishes SET stock = 3')

@@ -86,6 +86,8 @@ function deleteRows({ db, journal }: Engine, type: PulledType, id: string): numb
   // Once parked, a row no longer shows that it has local changes, and the deletion comes again.
   const note = readNote(db, type, id)
   if ((state.unsent || state.parked) && note?.isEdited) return 0
+  // He has come again since, and goes up as a new one.
+  if (type === 'member' && state.unsent && note) return 0
   if (state.unsent || (state.parked && note?.reason === UNSENT)) {
     log.warn(`云端删除遇本地脏行，保留并标记冲突: ${table} id=${id}`)
     return park(UNSENT)

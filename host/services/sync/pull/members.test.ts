@@ -34,6 +34,67 @@ test.each([
   expect(members()).toMatchObject([{ id: 1, ...expected }])
 })
 
+test.each([
+  ['in turn', [0, 1]],
+  ['the other way round', [1, 0]],
+  ['in the first pull after a restore', [1, 0]],
+])(
+  "whoever gets another member's old number gets neither his money nor his past: %s",
+  async (when, order) => {
+    const { office, db, sync, pullRows, members } = await tillWithMember()
+    const renumbered = { ...member, phone: '139', version: 3 }
+    const successor = { id: 5, phone: member.phone, name: '李', balance: 5, version: 1 }
+    const list = order.map((index) => [renumbered, successor][index])
+    if (when.includes('restore')) {
+      db.exec("UPDATE members SET local_modified = 3, sync_status = 'pending'")
+      sync.config.set('restoredFrom', '1')
+    }
+    // With a new member waiting, the push looks first whom head office has.
+    db.exec("INSERT INTO members (phone) VALUES ('150')")
+    office.answer('pull', { changes: { member: list.map((data) => ({ id: data.id, data })) } })
+    await sync.push()
+    await pullRows({ member: list })
+    expect(members()).toMatchObject([
+      { id: 1, phone: '139', name: '王', balance: 100 },
+      { id: 2, phone: '150' },
+      { id: 3, phone: member.phone, name: '李', balance: 5 },
+    ])
+  },
+)
+
+test('a number that is not yet free waits, while the row that frees it cannot be written', async () => {
+  const { db, pullRows, members, isUpToDate } = await tillWithMember()
+  const list = [
+    { id: 5, phone: member.phone, name: '李', balance: 5, version: 1 },
+    { ...member, phone: '139', version: 3 },
+  ]
+  db.exec(`CREATE TRIGGER refuse BEFORE UPDATE OF phone ON members
+    BEGIN SELECT RAISE(ABORT, 'disk I/O error'); END`)
+  await pullRows({ member: list })
+  expect([members(), isUpToDate()]).toMatchObject([[{ name: '王', balance: 100 }], false])
+  db.exec('DROP TRIGGER refuse')
+  await pullRows({ member: list })
+  expect(members()).toMatchObject([
+    { name: '王', balance: 100 },
+    { name: '李', balance: 5 },
+  ])
+})
+
+test.each([
+  ['nothing', '', 2],
+  ['an order', 'INSERT INTO orders (order_no, member_id) VALUES (1, 1)', 1],
+])(
+  'a member who has %s here is deleted and registered anew within one pull',
+  async (_, past, id) => {
+    const { db, pullRows, members, rows } = await tillWithMember()
+    if (past) db.exec(past)
+    const again = { ...member, id: 5, balance: 30, version: 1 }
+    await pullRows({ member: [again] }, { member: [BIG] })
+    expect(members()).toMatchObject([{ id, balance: 30, local_modified: 0 }])
+    expect(rows("SELECT * FROM sync_config WHERE key GLOB 'parked:*'")).toEqual([])
+  },
+)
+
 test('members get the level of their name, also one that comes after them, and stay clean', async () => {
   const { pullRows, rows } = await tillAndOffice()
   await pullRows({

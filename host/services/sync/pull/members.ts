@@ -1,4 +1,4 @@
-import type { Id } from '@/common/id'
+import { sameId, type Id } from '@/common/id'
 import type { Connection, Row } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
 import { FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
@@ -8,6 +8,7 @@ import { noteLostChange } from '@/host/services/sync/lostChanges'
 import { addUnsentLedger } from '@/host/services/sync/restored'
 import { insertRow } from '@/host/services/sync/writes'
 import { applier } from './applier'
+import { dropNote, readNote, UNSENT } from './parked'
 import {
   fieldsOf,
   findBound,
@@ -20,6 +21,7 @@ import {
   whenPresent,
   type Applier,
   type Change,
+  type LocalRow,
   type PullRun,
   type Target,
 } from './rows'
@@ -66,23 +68,41 @@ function findMember(target: Target, { data, cloudId }: Change) {
   return findRow(target, 'phone = ?', data.phone) ?? findRow(target, only, cloudId, cloudId)
 }
 
+/** Deleted up there and sent again by a till, a member begins anew, with version 1. */
+function asNew(row: LocalRow, whyKept: unknown): LocalRow {
+  const isOnlyInUse = row.local_modified === -2 && whyKept != null && whyKept !== UNSENT
+  const clean = isOnlyInUse && { local_modified: 0, sync_status: 'synced' }
+  return { ...row, ...clean, server_id: null, version: null }
+}
+
 function applyMember(target: Target, change: Change): boolean {
   const { run, table } = target
-  const { data, version } = change
-  if (!data.phone) return withoutKey(change.cloudId, data)
-  const row = findMember(target, change)
+  const { data, version, cloudId } = change
+  if (!data.phone) return withoutKey(cloudId, data)
+  const found = findMember(target, change)
+  const knownId = found?.server_id ?? cloudId
+  const isAnew = !sameId(knownId, cloudId)
+  const deletion = readNote(target.db, 'member', String(knownId))
+  if (isAnew && !deletion && !run.isAllTold) {
+    // A later row may tell that the other one only has a new number.
+    run.putOff.push({ id: cloudId, data })
+    return false
+  }
+  const row = found && isAnew ? asNew(found, deletion?.reason) : found
   // One whom head office has taken from here is no double: the other till may have changed him since.
-  const isNew = row?.server_id === null && !run.engine.agreed.lastOf(table, row.id)
+  const isNew = isAnew || (row?.server_id === null && !run.engine.agreed.lastOf(table, row.id))
   if (run.isBinding && !isNew) return false
   if (row && (row.version ?? 0) > Number(version)) {
     log.debug(`会员下行旧帧跳过: phone=${data.phone} localV=${row.version} > cloudV=${version}`)
     return false
   }
+  // He isn't deleted there, or no more.
+  if (deletion) dropNote(target.db, 'member', String(knownId))
   const archive = whenPresent(data, ARCHIVE_FIELDS)
   const funds = whenPresent(data, FUNDS_FIELDS)
   if (row && run.isRestoring && isNews(row, version) && (row.isFromBackup || !isClean(row))) {
-    // The ledger that comes after it finds its member by this.
-    updateRow(target, row, { server_id: change.cloudId })
+    // By these the ledger that comes after it finds its member, and who got his old number does not.
+    updateRow(target, row, { server_id: cloudId, ...whenPresent(data, ['phone']) })
     run.overtaken.push({ row, change })
     return true
   }

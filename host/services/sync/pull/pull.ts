@@ -61,7 +61,7 @@ async function* pages(engine: Engine, dataTypes: readonly string[], applied: () 
 }
 
 const startRun = (engine: Engine): PullRun => ({
-  ...{ engine, failed: 0, orphans: [], writtenMembers: new Set() },
+  ...{ engine, failed: 0, orphans: [], writtenMembers: new Set(), putOff: [] },
   ...{ isRestoring: engine.config.restoredFrom !== '', overtaken: [] },
 })
 
@@ -79,6 +79,9 @@ async function exchange(engine: Engine, dataTypes: readonly string[]): Promise<P
     applied += await applyServerDeletions(engine, page)
     serverTime = page.serverTime || serverTime
   }
+  // While a row is missing, it may be the one that tells of a new number. They all come again.
+  run.isAllTold = run.failed === 0
+  applied += await applyServerChanges(run, { changes: { member: run.putOff.splice(0) } })
   await settleOvertaken(run)
   await assignLevels(engine.db, [...run.writtenMembers])
   checkAccount()
@@ -106,7 +109,7 @@ export async function bindNewMembers(engine: Engine) {
   const run: PullRun = { ...startRun(engine), isBinding: true }
   try {
     for await (const page of pages(engine, ['member'], () => 0))
-      await applyServerChanges(run, { ...page, changes: { member: page.changes.member } })
+      await applyServerChanges(run, { changes: { member: page.changes.member } })
     await assignLevels(engine.db, [...run.writtenMembers])
     if (run.failed > 0) throw new Error('写入本地数据库失败')
   } catch (error) {

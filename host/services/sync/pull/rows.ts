@@ -14,6 +14,9 @@ export interface PullRun {
   /** For each row that lacked its parent: whether that has come since. */
   readonly orphans: (() => boolean)[]
   readonly writtenMembers: Set<Id>
+  /** Members whose number is another's here. They have to wait until the last row has come. */
+  readonly putOff: Fields[]
+  isAllTold?: boolean
   /** The first pull after a restore. */
   readonly isRestoring: boolean
   /** It only tells this till's new members apart from those that head office has. */

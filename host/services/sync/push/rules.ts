@@ -10,7 +10,7 @@ import type { Engine } from '@/host/services/sync/engine'
 import { convertKeys, snakeToCamel, type Fields } from '@/host/services/sync/fields'
 import { restoreUploadImage } from '@/host/services/sync/images/imageMap'
 import { log } from '@/host/services/sync/log'
-import { parkDeleted, parkDismissed } from '@/host/services/sync/pull/parked'
+import { isNoted, parkDeleted, parkDismissed, readNote } from '@/host/services/sync/pull/parked'
 
 /** How a row becomes the data of a frame. */
 export interface Shape {
@@ -52,9 +52,10 @@ interface PushRule extends Shape {
   frameId?(row: Row): Id
 }
 
-/** Head office cannot file these rows before it has given their member an id. */
+/** Head office cannot file these rows before it has given their member an id, or a new one. */
 const ledger = (refers: Shape['refers'] = {}): PushRule => ({
-  only: '(SELECT server_id FROM members WHERE id = t.member_id) IS NOT NULL',
+  only: `(SELECT server_id FROM members m WHERE id = t.member_id
+    AND (local_modified = -2 OR NOT ${isNoted('member', 'm')})) IS NOT NULL`,
   // The first push of an old store, with years of ledger waiting.
   noneReady: (db) => !db.prepare('SELECT 1 FROM members WHERE server_id IS NOT NULL').get(),
   refers: { member_id: 'members', ...refers },
@@ -141,8 +142,10 @@ export const pushRules: Record<PushedType, PushRule> = {
   order_additional_fee: {},
 
   member: {
-    filter: ({ newMembersWait }, members) =>
-      newMembersWait ? members.filter(({ server_id }) => server_id !== null) : members,
+    filter: ({ db, newMembersWait }, members) =>
+      newMembersWait
+        ? members.filter((m) => m.server_id !== null && !readNote(db, 'member', `${m.server_id}`))
+        : members,
   },
   member_level: {},
   member_transaction: {
