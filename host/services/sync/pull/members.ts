@@ -80,15 +80,14 @@ function applyMember(target: Target, change: Change): boolean {
   const { data, version, cloudId } = change
   if (!data.phone) return withoutKey(cloudId, data)
   const found = findMember(target, change)
-  const knownId = found?.server_id ?? cloudId
-  const isAnew = !sameId(knownId, cloudId)
-  const deletion = readNote(target.db, 'member', String(knownId))
+  const isAnew = found?.server_id != null && !sameId(found.server_id, cloudId)
+  const deletion = found && readNote(target.db, 'member', String(found.server_id))
   if (isAnew && !deletion && !run.isAllTold) {
     // A later row may tell that the other one only has a new number.
     run.putOff.push({ id: cloudId, data })
     return false
   }
-  const row = found && isAnew ? asNew(found, deletion?.reason) : found
+  const row = isAnew ? asNew(found, deletion?.reason) : found
   // One whom head office has taken from here is no double: the other till may have changed him since.
   const isNew = isAnew || (row?.server_id === null && !run.engine.agreed.lastOf(table, row.id))
   if (run.isBinding && !isNew) return false
@@ -97,7 +96,7 @@ function applyMember(target: Target, change: Change): boolean {
     return false
   }
   // He isn't deleted there, or no more.
-  if (deletion) dropNote(target.db, 'member', String(knownId))
+  if (deletion) dropNote(target.db, 'member', String(found.server_id))
   const archive = whenPresent(data, ARCHIVE_FIELDS)
   const funds = whenPresent(data, FUNDS_FIELDS)
   if (row && run.isRestoring && isNews(row, version) && (row.isFromBackup || !isClean(row))) {
