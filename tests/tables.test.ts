@@ -94,6 +94,8 @@ test('guests book with a deposit, arrive, order, return, move, split, merge and 
   await press('标记已上菜')
   await says('已标记为上菜')
   await press('退菜')
+  await enter('退菜数量', '1.5')
+  await app.page.waitForSelector('[data-fault="请输入整数"]')
   await enter('退菜数量', '1')
   await choose('请选择退菜原因', '上错菜')
   await confirm('退菜')
