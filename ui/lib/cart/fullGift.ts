@@ -123,7 +123,11 @@ export async function applyFullGiftLine(
 
   const id = gift?.activity.id ?? null
   const mayTakeBack = !isOnlyTakenBack(cart)
-  if (!gift && !mayTakeBack) return {}
+  if (!gift && !mayTakeBack) {
+    // One that was undone may be earned again.
+    cart.fullGiftId = cart.resumedFace?.fullGift ?? null
+    return {}
+  }
   const gifts = cart.cartItems.filter(isFullGift)
   const lines = gifts.filter((line) => sameId(line.full_gift_activity_id, id))
   const isKnown = lines.length > 0 || sameId(cart.fullGiftId, id)

@@ -242,6 +242,17 @@ test('a gift is undone with the dish that has earned or lost it, and by itself w
   expect(await after(cashier.undo)).toEqual([2, 1])
 })
 
+test('a gift that was undone in an order taken back comes again with the dish that earns it', async () => {
+  const { cart, ...cashier } = await openPage()
+  cashier.applyResumedOrder(takenBack({ items: [dishLine(fish, { order_item_id: 5 })] }))
+  const addFish = () => cashier.addDishToCart({ dish: fish })
+  for (const step of [addFish, cashier.undo, addFish]) {
+    step()
+    await cashier.settled()
+  }
+  expect(cart.cartItems.map(({ name }) => name)).toEqual(['酸菜鱼', '酸菜鱼', '可乐'])
+})
+
 test('an order taken back twice keeps its fees', async () => {
   const { price, applyResumedOrder } = await openPage()
   for (let time = 0; time < 2; time++) {
