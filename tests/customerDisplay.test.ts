@@ -45,6 +45,8 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
     `UPDATE dishes SET name = '清蒸鲈鱼<i>'`,
     `INSERT INTO settings (key, value)
      VALUES ('wechat_qrcode', 'data:image/gif;base64,R0lGODlhAQABAAAAACw=')`,
+    `INSERT INTO full_gift_activities (name, condition_amount, gift_type, gift_value, limit_per_order)
+     SELECT '满赠', 30, 'dish', json_object('dish_id', id), 9 FROM dishes`,
   )
   await till.checkOut('微信')
   await guests.says('清蒸鲈鱼<i>')
@@ -58,9 +60,9 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
 
   till.relay.pay(orderNo)
   await guests.says('支付成功，感谢惠顾！')
+  await till.press('不打印')
   await guests.says('欢迎光临')
 
-  await till.press('不打印')
   await till.press('叫号')
   await fill(page, '请输入叫号号码', 'A12')
   await till.press('呼叫')
@@ -79,6 +81,9 @@ test('guests follow a sale on the second display, and unplugging it frees the ti
   await till.press('清空')
   await till.click('.card')
   await onScreen(() => returned).says('¥68.50')
+  await onScreen(() => returned).says('x 2')
+  await till.click('.card')
+  await onScreen(() => returned).says('x 4')
 })
 
 test('a light display is readable, also after a reload, and outlives the main window', async () => {

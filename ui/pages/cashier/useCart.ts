@@ -184,7 +184,11 @@ export function useCart(
       const step = presentStep(history)
       const { given, missing } = await applyFullGiftLine(dbQuery, cart, matchedGift)
       await nextTick()
-      if (presentStep(history) !== step) joinGiftStep(history)
+      // Else the guests' display keeps what it shows, which may be the payment of a moment ago.
+      if (presentStep(history) !== step) {
+        joinGiftStep(history)
+        onEdited()
+      }
       if (given) succeed(given)
       if (missing) {
         refuse(missing)
@@ -195,7 +199,6 @@ export function useCart(
     } catch (error) {
       console.error('读取满赠菜品失败:', error)
     }
-    onEdited()
   }
   let giftGiven: Promise<void> | undefined
   // Another order in the cart's place may have earned the same one. None is earned before the
