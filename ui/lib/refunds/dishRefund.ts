@@ -20,7 +20,13 @@ import { readRow } from '@/ui/lib/read'
 import { grossSql } from '@/ui/lib/reports/revenue'
 import { isOpenSql, mustChangeRow, updateRows } from '@/ui/lib/sql'
 import { recordReturn, returnedColumns } from '@/ui/lib/tables/returnDish'
-import { copyPart, linesLeft, takeFromLine, type LinePart } from '@/ui/lib/tables/tableOrders'
+import {
+  copyPart,
+  linesLeft,
+  servingState,
+  takeFromLine,
+  type LinePart,
+} from '@/ui/lib/tables/tableOrders'
 import { releaseTableOfOrder } from '@/ui/lib/tables/tableStatus'
 import {
   lacksAccount,
@@ -193,7 +199,10 @@ function payBack(reversal: Reversal, account: Account | undefined, fen: number) 
 /** An order that the orders page leaves without a dish has nothing to wait for. */
 async function planReturn(query: QueryRows, { order, parts }: DishRefund, by: Signature) {
   const stored = await readOrderLines(query, order.order_no)
-  const lines = linesLeft(stored, parts)
+  const left = linesLeft(stored, parts)
+  // A full gift goes with what has earned it: it can't be returned, and would keep the table.
+  const gifts = left.every((line) => line.full_gift_activity_id != null) ? left : []
+  const lines = gifts.length ? [] : left
   const { dueFen, statements } = await repriceOrder(query, order, {
     ...{ stored, lines },
     now: by.created_at,
@@ -214,6 +223,12 @@ async function planReturn(query: QueryRows, { order, parts }: DishRefund, by: Si
         : [cancel, returnCoupons(reversal), releaseTableOfOrder(order.order_no)]),
     ],
     refundFen: toFen(order.final_amount) - (lines.length ? dueFen : 0),
+    calledOff: [
+      ...parts,
+      ...gifts
+        .filter((line) => servingState(line) === 'waiting')
+        .map((line) => ({ line, quantity: line.quantity })),
+    ],
     isUnpaid: false,
     goneDishes: [],
   }
@@ -263,6 +278,7 @@ export async function planDishRefund(query: QueryRows, dishRefund: DishRefund, b
       ...buildStockRestoreOps(reversal, restock, '退菜回填'),
     ],
     refundFen: refund,
+    calledOff: [],
     /** The refund is booked, but there is no account to take it. */
     isUnpaid: refund > 0 && lacksAccount(order, account),
     goneDishes: restock.goneDishes,

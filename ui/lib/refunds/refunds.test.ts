@@ -289,6 +289,20 @@ describe('the refund of dishes', () => {
     expect(untouched()).toEqual(before)
   })
 
+  test.each([
+    ['earned goes with the order, and frees the table', 7, 'cancelled', 0, ['牛肉面', '清蒸鱼']],
+    ['given by hand keeps both', null, 'confirmed', 1, ['牛肉面']],
+  ])('leaves an open order a gift: one that was %s', async (_, activity, status, taken, off) => {
+    const gift = fish({ is_gift: 1, full_gift_activity_id: activity })
+    store.sell({ cartItems: [noodles(), gift], finalAmount: 60 })
+    store.db.exec(`UPDATE orders SET status = 'confirmed'; UPDATE tables SET status = 1;
+      UPDATE order_items SET serving_status = 0`)
+    const { calledOff } = await returnDishes({ 牛肉面: 3 })
+    expect(await store.order()).toMatchObject({ status, final_amount: 0 })
+    expect(column('SELECT status FROM tables')).toEqual([taken])
+    expect(calledOff.map(({ line }) => line.dish_name)).toEqual(off)
+  })
+
   test('gives the coupon of an open order back with its last dish', async () => {
     store.sell(withAll)
     store.db.exec(`UPDATE orders SET status = 'pending'`)

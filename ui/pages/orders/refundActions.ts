@@ -202,7 +202,7 @@ export async function submitOrderDishRefund(
     else announceTables()
     if (failure !== null) return fail('退菜失败：', failure)
 
-    if (!isPaid(order)) void callOffParts(order.order_no, known, parts, '订单页退菜')
+    void callOffParts(order.order_no, known, plan.calledOff, '订单页退菜')
     const amount = fenText(plan.refundFen)
     const names = parts.map(
       ({ line, quantity }) => line.dish_name + (quantity < line.quantity ? `×${quantity}` : ''),
