@@ -21,7 +21,7 @@ async function showErrorDialog(error: unknown, uploaded: boolean): Promise<void>
       defaultId: tillWindows().length > 0 ? 1 : 0,
       cancelId: 1,
     })
-    if (answer === 0) restart()
+    if (answer === 0) await restart()
     if (answer === 2) quit()
   } catch (failure) {
     console.error('显示错误对话框失败:', failure)
