@@ -93,6 +93,9 @@ const CLOSED = 252
 const CANCELLED = 253
 const FIRST_BUTTON = 10
 
+/** In a Wayland session only X11 keeps a dialog on top: one click beside it would hide the question. */
+const yadEnvironment = () => ({ ...chineseLocale(), GDK_BACKEND: 'x11,*' })
+
 export function boxCommand(box: MessageBox): Command | undefined {
   const { type = 'info', title, buttons = ['确定'], defaultId = 0 } = box
   const text = [box.message, box.detail].filter(Boolean).join('\n\n')
@@ -125,7 +128,7 @@ export function boxCommand(box: MessageBox): Command | undefined {
         ...buttonArguments.splice(defaultId, 1),
         ...buttonArguments,
       ],
-      env: chineseLocale(),
+      env: yadEnvironment(),
       answers: {
         ...Object.fromEntries(buttons.map((button, index) => [FIRST_BUTTON + index, button])),
         [CLOSED]: '',
@@ -184,7 +187,7 @@ export function fileCommand(kind: 'Open' | 'Save', options: FileDialog): Command
         `--filename=${folder ? join(folder, '/', name) : name}`,
         ...patterns.map(({ label, globs }) => `--file-filter=${label} | ${globs.join(' ')}`),
       ],
-      env: chineseLocale(),
+      env: yadEnvironment(),
       answers: { [CLOSED]: '', [CANCELLED]: '' },
     }
 }
