@@ -230,6 +230,7 @@ async function refuseOldBrowser(): Promise<void> {
 
 /** How a start ends while another browser, still closing, has the profile: with or without a window. */
 const PROFILE_IN_USE = [0, 21]
+const NO_X11 = 1
 
 async function start(): Promise<Browser> {
   for (const deadline = Date.now() + OPEN_TIMEOUT; ; await delay(200)) {
@@ -239,7 +240,10 @@ async function start(): Promise<Browser> {
       await attachTo(browser)
     } catch {
       const code = await browser.exited
-      if (browser.closing || !PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
+      // An earlier session's DISPLAY must not keep the till from starting in this one.
+      if (code === NO_X11 && process.env.DISPLAY && process.env.WAYLAND_DISPLAY)
+        delete process.env.DISPLAY
+      else if (browser.closing || !PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
         throw new Error(`浏览器无法启动（退出码 ${code}）`)
       continue
     }

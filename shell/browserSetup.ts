@@ -29,6 +29,8 @@ export function browserArguments(pagesPort: number): string[] {
     '--window-position=-10000,-10000',
     // A window manager that keeps every window on the screen finds next to nothing to keep.
     hasDisplay() ? '--window-size=1,1' : '--headless',
+    // In a Wayland session it would choose Wayland, where no window can be placed.
+    ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
     // The host hears every console line with its place; without this, the page's first one has all its
     // scripts parsed again.
     '--js-flags=--no-enable-lazy-source-positions',

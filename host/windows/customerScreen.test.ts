@@ -174,7 +174,7 @@ test('a display that the system has moved over the till goes back to its screen'
   expect(await look()).toEqual([true, 2])
 })
 
-test('the display on which the till stands is refused, and none where there is no screen', async () => {
+test('a display is refused where the till stands and where no window can be placed, not without a screen', async () => {
   const till = new FakeWindow()
   joinTill(till as never)
   vi.stubEnv('DISPLAY', ':0')
@@ -184,6 +184,11 @@ test('the display on which the till stands is refused, and none where there is n
   })
   expect(await open({ displayIndex: 1 })).toMatchObject({ success: true })
   vi.stubEnv('DISPLAY', undefined)
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0')
+  expect(await open({ displayIndex: 1 })).toMatchObject({
+    success: false,
+    message: expect.stringContaining('Wayland'),
+  })
   vi.stubEnv('WAYLAND_DISPLAY', undefined)
   expect(await open({ displayIndex: 0 })).toMatchObject({ success: true })
   till.emit('closed')

@@ -5,7 +5,7 @@ import { giveBridge, sendTo, type Payload } from '@/host/bridge/server'
 import * as screens from '@/host/services/customerDisplay/screens'
 import { createLogger } from '@/host/utils/log'
 import { displays, watchDisplays, type Display } from '@/shell/displays'
-import { hasDisplay } from '@/shell/hasDisplay'
+import { hasDisplay, placesWindows } from '@/shell/hasDisplay'
 import { pagesOrigin } from '@/shell/pages'
 import { openWindow, type AppWindow } from '@/shell/windows'
 import { tillWindows } from './till'
@@ -78,6 +78,10 @@ class CustomerScreenManager {
     try {
       const display = selectDisplay(await displays(), this.config.displayIndex)
       if (!display) return refused('未找到可用的外部显示器')
+      if (!placesWindows())
+        return refused(
+          '当前桌面（Wayland）无法把副屏放到指定的显示器上，请安装 Xwayland 并重新登录后再试',
+        )
       if (await coversTill(display))
         return refused('收银界面正在这台显示器上，副屏会把它完全遮住，请选择另一台显示器')
       await this.open(display)
