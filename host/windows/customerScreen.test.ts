@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { customerScreenHandlers as channels } from '@/host/ipc/customerScreenHandler'
 import { callScreen, orderScreen, resolveMediaUrl } from '@/host/services/customerDisplay/screens'
 import type { watchDisplays } from '@/shell/displays'
@@ -56,10 +56,12 @@ beforeEach(() => {
   shell.windows.length = shell.shown.length = 0
   shell.displays = [at(0), at(800)]
   vi.useFakeTimers()
+  vi.stubEnv('DISPLAY', ':0')
 })
 afterEach(async () => {
   await channels['customer-screen:close']()
   vi.useRealTimers()
+  vi.unstubAllEnvs()
   store.remove()
 })
 
@@ -174,10 +176,32 @@ test('a display that the system has moved over the till goes back to its screen'
   expect(await look()).toEqual([true, 2])
 })
 
+test.each([
+  ['returns when the till has left that screen', '', true],
+  ['stays closed when somebody switched it off meanwhile', 'close', false],
+])('a display that the till has covered %s', async (_, closed, opens) => {
+  const till = new FakeWindow()
+  joinTill(till as never)
+  onTestFinished(() => void till.emit('closed'))
+  await open({ displayIndex: 1 })
+  shell.windows[0].emit('ready')
+  const isOpenAfterLook = async () => {
+    shell.watch?.unchanged()
+    await vi.advanceTimersByTimeAsync(1)
+    return manager.isOpen()
+  }
+  till.isWithin = async ({ x }) => x === 800
+  expect([await isOpenAfterLook(), await isOpenAfterLook()]).toEqual([false, false])
+  if (closed) await channels['customer-screen:close']()
+  till.isWithin = async ({ x }) => x === 0
+  // While they slept, the screens have changed places in the system's list.
+  shell.displays = [at(800), at(0)]
+  expect(await isOpenAfterLook()).toBe(opens)
+})
+
 test('a display is refused where the till stands and where no window can be placed, not without a screen', async () => {
   const till = new FakeWindow()
   joinTill(till as never)
-  vi.stubEnv('DISPLAY', ':0')
   expect(await open({ displayIndex: 0 })).toMatchObject({
     success: false,
     message: expect.stringContaining('收银界面'),
@@ -192,7 +216,6 @@ test('a display is refused where the till stands and where no window can be plac
   vi.stubEnv('WAYLAND_DISPLAY', undefined)
   expect(await open({ displayIndex: 0 })).toMatchObject({ success: true })
   till.emit('closed')
-  vi.unstubAllEnvs()
 })
 
 test('an opening stores its record, zeros included, and a failed one nothing', async () => {

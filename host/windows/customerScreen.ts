@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { defaultDisplayConfig, type DisplayConfig } from '@/common/displayConfig'
 import { messageOf } from '@/common/error'
 import type { EventChannel } from '@/host/bridge/events'
@@ -74,9 +75,9 @@ class CustomerScreenManager {
     })
   }
 
-  private async openOnDisplay() {
+  private async openOnDisplay(sameAsBefore?: Display) {
     try {
-      const display = selectDisplay(await displays(), this.config.displayIndex)
+      const display = sameAsBefore ?? selectDisplay(await displays(), this.config.displayIndex)
       if (!display) return refused('未找到可用的外部显示器')
       if (!placesWindows())
         return refused(
@@ -136,13 +137,20 @@ class CustomerScreenManager {
     await load()
   }
 
-  /** A screen that was away for a moment, or the till's own, may have left the window over the till. */
-  private async keepInPlace(window: AppWindow, display: Display): Promise<void> {
-    if (this.customerWindow !== window || !window.isVisible) return
-    if ((await window.isWithin(display.bounds)) && !(await coversTill(display))) return
-    if (this.customerWindow !== window) return
-    this.closePage()
-    await this.openOnDisplay()
+  /**
+   * A screen that was away for a moment, or the till's own, may have left the window over the till.
+   * It closes then, and is back on its screen as soon as the till is not there.
+   */
+  private async keepInPlace(window: AppWindow, place: Display): Promise<void> {
+    if (this.isOpen()) {
+      if (this.customerWindow !== window || !window.isVisible) return
+      if ((await window.isWithin(place.bounds)) && !(await coversTill(place))) return
+      if (this.customerWindow !== window) return
+      this.closePage()
+    }
+    // A screen that has slept may have another id, and another index.
+    const display = (await displays()).find(({ bounds }) => isDeepStrictEqual(bounds, place.bounds))
+    if (this.endWatch && display) await this.openOnDisplay(display)
   }
 
   closeWindow() {
