@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import puppeteer from 'puppeteer-core'
+import puppeteer, { type Page } from 'puppeteer-core'
 import { expect, onTestFinished, test } from 'vitest'
 import {
   eventually,
@@ -30,6 +30,21 @@ const browserAddress = ({ dataDir }: RunningApplication) => {
   return `ws://127.0.0.1:${readFileSync(file, 'utf8').replace('\n', '')}`
 }
 
+/** The page of the application that took this one's place, which is closed after the test. */
+async function restartedTill(app: RunningApplication, firstAddress: string): Promise<Page> {
+  const browser = await eventually(() => {
+    const browserWSEndpoint = browserAddress(app)
+    if (browserWSEndpoint === firstAddress) return
+    return puppeteer.connect({ browserWSEndpoint }).catch(() => undefined)
+  })
+  onTestFinished(async () => {
+    await browser.close()
+    const log = join(app.dataDir, 'app.log')
+    await eventually(() => readFileSync(log, 'utf8').includes('数据库连接已关闭'))
+  })
+  return eventually(async () => (await browser.pages()).find((page) => page.url().includes('/ui/')))
+}
+
 test('a dead page leaves a log that is sent, and the application can start again', async () => {
   answerDialogs('重启应用')
   const service = await startFakeDiagnostics()
@@ -55,15 +70,24 @@ test('a dead page leaves a log that is sent, and the application can start again
   })
   expect(service.requests).toMatchObject([{ form: { 0: ['error_file', { file: name, text }] } }])
 
-  const browser = await eventually(() => {
-    const browserWSEndpoint = browserAddress(app)
-    if (browserWSEndpoint === firstAddress) return
-    return puppeteer.connect({ browserWSEndpoint }).catch(() => undefined)
-  })
-  await eventually(async () => (await browser.pages()).find((page) => page.url().includes('/ui/')))
-  await browser.close()
-  const log = join(app.dataDir, 'app.log')
-  await eventually(() => readFileSync(log, 'utf8').includes('数据库连接已关闭'))
+  await restartedTill(app, firstAddress)
+})
+
+test('what the till has stored last outlives a restart after the death of another page', async () => {
+  answerDialogs('重启应用')
+  const app = await startApplication()
+  onTestFinished(app.stop)
+  const firstAddress = browserAddress(app)
+  await app.page.evaluate(() => window.mensaro.customerScreen.open({ displayIndex: 0 }))
+  const isGuests = (page: Page) => page.url().includes('/customer-display/')
+  const guests = await eventually(async () => (await app.browser.pages()).find(isGuests))
+  await app.page.evaluate(() => localStorage.setItem('last', 'stored'))
+  const session = await guests.createCDPSession()
+  session.send('Page.crash').catch(() => {})
+  expect(await app.exited).toBe(0)
+
+  const till = await restartedTill(app, firstAddress)
+  expect(await till.evaluate(() => localStorage.getItem('last'))).toBe('stored')
 })
 
 test('a service that does not answer keeps nobody waiting before a dead page', async () => {
