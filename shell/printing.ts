@@ -178,3 +178,11 @@ export async function printHtml(html: string, job: PrintJob): Promise<void> {
   const { printerName, signal } = job
   await keepOpenWhile(printerName ? printOn(printerName, page, job) : printWithDialog(page, signal))
 }
+
+/** In a process of its own: a printer without paper holds up whoever writes to its device file. */
+export async function writeToDevice(path: string, bytes: Buffer): Promise<void> {
+  const safely = ['conv=nocreat,notrunc', 'oflag=append']
+  const writing = run('dd', [`of=${path}`, ...safely], { timeout: 10_000 })
+  writing.child.stdin!.on('error', () => {}).end(bytes)
+  await writing
+}

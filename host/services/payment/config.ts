@@ -38,8 +38,8 @@ export function enabledAccount(): RelayAccount | undefined {
   return row?.enabled === 1 ? { ...row, apiSecret: revealSecret(row.apiSecret) } : undefined
 }
 
-/** The mask's dots stay around what is typed into the field. Null where they stand alone. */
-const typedSecret = (given: string) => given.replaceAll('•', '') || (given ? null : '')
+/** What was typed into the field, where the mask's dots may stay around it; null if they stand alone. */
+const typedSecret = (given: string) => (/^•+$/.test(given) ? null : given.replaceAll('•', ''))
 
 function secretToStore(given: string): string {
   const typed = typedSecret(given)

@@ -1,12 +1,12 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
 import { messageOf } from '@/common/error'
 import { escapeHtml } from '@/common/html'
 import type { PrinterConfig } from '@/common/printerConfig'
 import { formatSlashDateTime } from '@/common/time'
 import { getPrintTimeout, parsePaperSizeInMicrons } from '@/host/utils/printer-utils'
+import { writeToDevice } from '@/shell/printing'
 import { deliver } from './escpos/deliver'
 import { Ticket } from './escpos/ticket'
+import { inTurn } from './escpos/turns'
 import { printWithin } from './printHtml'
 
 /** Plain tickets for printers whose commands are not those of ESC/POS. */
@@ -61,22 +61,15 @@ ${lines.map(({ text, align = 'left', large }) => `<p style="text-align: ${align}
 
 export interface ThermalPrinterConfig extends PrinterConfig {
   brand?: string
-  /** The device file of a USB printer that is not named by its ids. */
+  /** The device file of a USB printer. */
   path?: string
 }
 
-/** In a process of its own: a printer without paper holds up whoever writes to it. */
-async function writeToDevice(path: string, bytes: Buffer): Promise<void> {
-  const safely = ['conv=nocreat,notrunc', 'oflag=append']
-  const writing = promisify(execFile)('dd', [`of=${path}`, ...safely], { timeout: 10_000 })
-  writing.child.stdin!.on('error', () => {}).end(bytes)
-  await writing
+function deliverTicket(config: ThermalPrinterConfig, bytes: Buffer): Promise<void> {
+  const path = config.path || '/dev/usb/lp0'
+  const hasDeviceFile = config.type === 'usb' && (config.path || !config.vendorId)
+  return hasDeviceFile ? inTurn(path, () => writeToDevice(path, bytes)) : deliver(config, bytes)
 }
-
-const deliverTicket = (config: ThermalPrinterConfig, bytes: Buffer): Promise<void> =>
-  config.type === 'usb' && !config.vendorId
-    ? writeToDevice(config.path || '/dev/usb/lp0', bytes)
-    : deliver(config, bytes)
 
 async function send(lines: Line[], config: ThermalPrinterConfig): Promise<void> {
   if (!['network', 'serial', 'usb', 'system'].includes(config.type ?? '')) {

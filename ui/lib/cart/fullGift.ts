@@ -125,7 +125,7 @@ export async function applyFullGiftLine(
   const mayTakeBack = !isOnlyTakenBack(cart)
   if (!gift && !mayTakeBack) {
     // One that was undone may be earned again.
-    cart.fullGiftId = cart.resumedFace?.fullGift ?? null
+    if (cart.fullGiftId != null) cart.fullGiftId = cart.resumedFace?.fullGift ?? null
     return {}
   }
   const gifts = cart.cartItems.filter(isFullGift)

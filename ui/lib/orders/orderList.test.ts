@@ -28,8 +28,8 @@ function openStore() {
 test.each<[OrderSearch, string]>([
   [{}, 'E D C\\ B% A F G'],
   [{ status: 'refunded' }, 'C\\ F'],
-  [{ period: ['2026-03-01 09:00:00', '2026-03-01 12:00:00'] }, 'D C\\ B% A'],
-  [{ period: ['2026-03-01 12:00:00', '2026-03-02 08:00:00'] }, 'E D C\\ B%'],
+  [{ period: ['2026-03-01 09:00', '2026-03-01 12:00'] }, 'D C\\ B% A'],
+  [{ period: ['2026-03-01 12:00', '2026-03-02 08:00'] }, 'E D C\\ B%'],
   [{ employeeId: bigId }, 'E C\\ A G'],
   [{ keyword: '%' }, 'B%'],
   [{ keyword: '\\' }, 'C\\'],

@@ -85,7 +85,7 @@ async function slicesOf(query: QueryRows, search: OrderSearch, size: number) {
   const [from, to] = search.period ?? ['', '9999-12-31']
   const times: SqlExpression[] = []
   // The tilde sorts after every second of its minute.
-  let upTo = `${to.slice(0, 16)}~`
+  let upTo = `${to}~`
   for (;;) {
     const cut = await readRow<{ order_time: string }>(
       query,
