@@ -87,7 +87,8 @@ async function tillsWithMember() {
     totalConsume: 0,
     visitCount: 0,
   }
-  office.add('member', { phone: '13800000001', name: '王', balance: 100, ...totals })
+  const createdAt = '2026-01-01 09:00:00'
+  office.add('member', { phone: '13800000001', name: '王', balance: 100, ...totals, createdAt })
   const synchronise = async (...some: Till[]) => {
     for (const { sync } of some) {
       office.advance(60)
@@ -270,6 +271,18 @@ test.each([
     expect(tills.map(lost)).toEqual([[], named])
   },
 )
+
+test('a deleted member who is registered anew has new totals, and the till that kept him names the old', async () => {
+  const { office, tills, synchronise } = await tillsWithMember()
+  const [first, second] = tills
+  second.db.exec("INSERT INTO orders (order_no, member_id) VALUES ('A', 1)")
+  office.remove(office.rows('member')[0].id)
+  await synchronise(first, second)
+  first.db.exec("INSERT INTO members (phone, balance) VALUES ('13800000001', 30)")
+  await synchronise(first, second)
+  expect(second.row('SELECT balance FROM members')).toEqual({ balance: 30 })
+  expect(tills.map(lost)).toEqual([[], [['¥30.00', '¥100.00']]])
+})
 
 test('a total that the other till comes back to is still its own change', async () => {
   const { tills, synchronise } = await tillsWithMember()

@@ -1,7 +1,7 @@
 import { sameId, type Id } from '@/common/id'
 import type { Connection, Row } from '@/host/db/connection'
 import { AMONG, PASS_THROUGH } from '@/host/db/syncMarks'
-import { FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
+import { differs, FUNDS_FIELDS } from '@/host/services/sync/agreedFields'
 import type { Fields } from '@/host/services/sync/fields'
 import { log, orLog } from '@/host/services/sync/log'
 import { noteLostChange } from '@/host/services/sync/lostChanges'
@@ -104,6 +104,13 @@ function applyMember(target: Target, change: Change): boolean {
     updateRow(target, row, { server_id: cloudId, ...whenPresent(data, ['phone']) })
     run.overtaken.push({ row, change })
     return true
+  }
+  if (row && isAnew && isClean(row)) {
+    const own = memberWith(target.db, row.id)
+    // Registered anew at the other till, he has there nothing of what he had here.
+    const isOther = data.created_at != null && data.created_at !== own.created_at
+    if (isOther && hasFunds(own) && differs(own, funds))
+      noteLostChange(target.db, row.id, funds, own)
   }
   let isBlank = false
   if (row && !isClean(row) && !run.isRestoring && isNews(row, version)) {
