@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { findBrowser } from '../shell/browserPath.js'
 import { onPath } from '../shell/onPath.js'
@@ -29,23 +29,17 @@ function giveUp(message) {
 const hasChineseFont = () =>
   spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim()
 
-/**
- * What the system lacks, by the names of Debian's packages.
- * @param {boolean} compiles Whether the SQLite binding may have to be compiled.
- */
-function missingSystemPackages(compiles) {
+/** @param {boolean} compiles Whether the SQLite binding may have to be compiled. */
+function installSystemPackages(compiles) {
   const tools = ['python3', 'make', 'g++'].filter((tool) => !onPath(tool))
-  return [
+  // By the names of Debian's packages.
+  const missing = [
     ...(findBrowser() ? [] : ['chromium']),
     ...(hasChineseFont() ? [] : ['fonts-noto-cjk', 'fonts-noto-color-emoji']),
     // Shows message boxes and file dialogs.
     ...(onPath('yad') ? [] : ['yad']),
     ...(compiles ? tools : []),
   ]
-}
-
-/** @param {string[]} missing */
-function installSystemPackages(missing) {
   if (missing.length === 0) return
   if (canInstallPackages() && installPackages(missing)) return
   const names = missing.join(' ')
@@ -57,7 +51,8 @@ function installSystemPackages(missing) {
   )
 }
 
-function installNpmPackages() {
+/** @param {boolean} isUpdate Whether an installation for this Node was finished before. */
+function installNpmPackages(isUpdate) {
   console.log('正在安装 npm 软件包…')
   const nodeFolder = dirname(process.execPath)
   const headers = resolve(nodeFolder, '..')
@@ -66,9 +61,11 @@ function installNpmPackages() {
     // The SQLite binding is compiled where no built one can be fetched; Node brings its headers along.
     ...(existsSync(join(headers, 'include/node/node.h')) && { npm_config_nodedir: headers }),
   }
-  // `npm install` would keep the half packages of an installation that broke off, and the binding that
-  // was built for another Node. With NODE_ENV=production npm would leave out what builds the application.
-  if (!succeeds('npm', ['ci', '--include=dev', '--loglevel=error'], env))
+  // An update brings only what has changed: a till without network keeps its packages. But it would also
+  // keep the half packages of an installation that broke off, and a binding built for another Node.
+  const command = isUpdate ? ['install', '--no-save'] : ['ci']
+  // With NODE_ENV=production npm would leave out what builds the application.
+  if (!succeeds('npm', [...command, '--include=dev', '--loglevel=error'], env))
     giveUp(
       'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
     )
@@ -79,14 +76,15 @@ export function install() {
   // Vite needs the versions that brought this.
   if (!process.features.require_module)
     giveUp(`需要 Node.js 20.19+ 或 22.12+，当前为 ${process.version}`)
-  const wanted = createHash('sha256')
-    .update(readFileSync('package-lock.json'))
-    .update(process.versions.modules)
-    .digest('hex')
-  const installed = existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
+  const node = `${process.versions.modules} `
+  const wanted = node + createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
+  const finished = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
+  const installed = finished === wanted
   if (installed && findBrowser()) return
-  if (process.platform === 'linux') installSystemPackages(missingSystemPackages(!installed))
+  if (process.platform === 'linux') installSystemPackages(!installed)
   else if (!findBrowser()) giveUp('未找到浏览器，请安装 Google Chrome 或 Microsoft Edge 后重试。')
-  if (!installed) installNpmPackages()
+  if (installed) return
+  rmSync(stamp, { force: true })
+  installNpmPackages(finished.startsWith(node))
   writeFileSync(stamp, wanted)
 }

@@ -230,7 +230,8 @@ async function refuseOldBrowser(): Promise<void> {
 
 /** How a start ends while another browser, still closing, has the profile: with or without a window. */
 const PROFILE_IN_USE = [0, 21]
-const NO_X11 = 1
+/** Also when it can't reach the X server. */
+const FAILED = 1
 
 async function start(): Promise<Browser> {
   for (const deadline = Date.now() + OPEN_TIMEOUT; ; await delay(200)) {
@@ -241,7 +242,7 @@ async function start(): Promise<Browser> {
     } catch {
       const code = await browser.exited
       // An earlier session's DISPLAY must not keep the till from starting in this one.
-      if (code === NO_X11 && process.env.DISPLAY && process.env.WAYLAND_DISPLAY)
+      if (code === FAILED && process.env.DISPLAY && process.env.WAYLAND_DISPLAY && !browser.closing)
         delete process.env.DISPLAY
       else if (browser.closing || !PROFILE_IN_USE.includes(code ?? -1) || Date.now() > deadline)
         throw new Error(`浏览器无法启动（退出码 ${code}）`)

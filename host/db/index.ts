@@ -49,7 +49,7 @@ export function init(): Connection {
         : undefined
     db = openConnection(path, { trace })
     const isNew = !hasTable(db, 'employees')
-    // Shown now, because the first migration holds the database's lock.
+    // A box shows it now, because the first migration holds the database's lock.
     if (isNew) initialAdminPassword()
     runMigrationsOn(db)
     ensureTillNotes(db)
