@@ -51,8 +51,11 @@ function installSystemPackages(compiles) {
   )
 }
 
-/** @param {boolean} isUpdate Whether an installation for this Node was finished before. */
-function installNpmPackages(isUpdate) {
+const sqliteWorks = () =>
+  spawnSync(process.execPath, ['-e', "new (require('better-sqlite3'))(':memory:')"]).status === 0
+
+/** @param {string} installed What the stamp is to say. */
+function installNpmPackages(installed) {
   console.log('正在安装 npm 软件包…')
   const nodeFolder = dirname(process.execPath)
   const headers = resolve(nodeFolder, '..')
@@ -61,14 +64,19 @@ function installNpmPackages(isUpdate) {
     // The SQLite binding is compiled where no built one can be fetched; Node brings its headers along.
     ...(existsSync(join(headers, 'include/node/node.h')) && { npm_config_nodedir: headers }),
   }
-  // An update brings only what has changed: a till without network keeps its packages. But it would also
-  // keep the half packages of an installation that broke off, and a binding built for another Node.
-  const command = isUpdate ? ['install', '--no-save'] : ['ci']
+  // `npm install` brings only what has changed, and a till without network keeps its packages. But it would
+  // also keep the half packages of an installation that broke off, and a binding built for another Node.
+  const before = existsSync(stamp) && sqliteWorks() && readFileSync(stamp, 'utf8')
+  const command = before ? ['install', '--no-save'] : ['ci']
+  rmSync(stamp, { force: true })
   // With NODE_ENV=production npm would leave out what builds the application.
-  if (!succeeds('npm', [...command, '--include=dev', '--loglevel=error'], env))
-    giveUp(
-      'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
-    )
+  if (succeeds('npm', [...command, '--include=dev', '--loglevel=error'], env))
+    return writeFileSync(stamp, installed)
+  // npm has put back what an update had changed.
+  if (before) writeFileSync(stamp, before)
+  giveUp(
+    'npm 软件包安装失败，原因见上。请检查网络；若 better-sqlite3 编译失败，请先安装 python3、make 和 C++ 编译器。',
+  )
 }
 
 /** Brings what is missing on this computer; returns at once when everything is there. */
@@ -76,15 +84,13 @@ export function install() {
   // Vite needs the versions that brought this.
   if (!process.features.require_module)
     giveUp(`需要 Node.js 20.19+ 或 22.12+，当前为 ${process.version}`)
-  const node = `${process.versions.modules} `
-  const wanted = node + createHash('sha256').update(readFileSync('package-lock.json')).digest('hex')
-  const finished = existsSync(stamp) ? readFileSync(stamp, 'utf8') : ''
-  const installed = finished === wanted
+  const wanted = createHash('sha256')
+    .update(readFileSync('package-lock.json'))
+    .update(process.versions.modules)
+    .digest('hex')
+  const installed = existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted
   if (installed && findBrowser()) return
   if (process.platform === 'linux') installSystemPackages(!installed)
   else if (!findBrowser()) giveUp('未找到浏览器，请安装 Google Chrome 或 Microsoft Edge 后重试。')
-  if (installed) return
-  rmSync(stamp, { force: true })
-  installNpmPackages(finished.startsWith(node))
-  writeFileSync(stamp, wanted)
+  if (!installed) installNpmPackages(wanted)
 }
